@@ -1,7 +1,9 @@
 import type { ProxyRule } from 'corvane/config'
 import type { ExtentJSON, PointJSON } from 'corvane/geometry/Geometry'
 
-/** Offsets and sizes: numbers are pixels, texts are styles. Mirrored on right-to-left pages. */
+/**
+ * Offsets and sizes. Numbers are pixels, and strings are CSS values. Left and right are swapped on right-to-left pages.
+ */
 export interface Position {
   left?: number | string
   top?: number | string
@@ -23,13 +25,11 @@ export interface PanelConfig {
   uri?: string
   position?: Position
   options?: Record<string, unknown>
-  /** The form before version 1.3 of `position.relativeTo`. */
+  /** Replaced by `position.relativeTo` in version 1.3. */
   positionRelativeTo?: 'map' | 'browser'
 }
 
-/**
- * What a widget's folder holds, and how the widget behaves. Every file is looked for unless its flag is false.
- */
+/** What a widget's folder contains, and how the widget behaves. Each file is expected unless its flag is false. */
 export interface ManifestFlags {
   inPanel: boolean
   hasLocale: boolean
@@ -58,7 +58,7 @@ export interface Manifest {
   support2D?: boolean
   support3D?: boolean
   properties?: Partial<ManifestFlags>
-  /** Address of the folder, with a slash at its end. */
+  /** The folder's URL, with a slash at the end. */
   url?: string
   amdFolder?: string
   category?: 'widget' | 'theme'

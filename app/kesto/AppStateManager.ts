@@ -15,7 +15,7 @@ export interface AppState {
   layers?: LayerOptions
 }
 
-/** What the layer model tells of itself. */
+/** The part of the layer model that is needed here. */
 interface Traversable {
   traversal(callback: (layerInfo: { id: string; isVisible(): boolean }) => void): void
 }
@@ -27,7 +27,9 @@ interface StoredState {
 
 let instance: AppStateManager | undefined
 
-/** Remembers where the user left the map, one record per application, as long as the map is the same one. */
+/**
+ * Stores the map's view and layers for the next visit: one record for each application, valid only for the same map.
+ */
 export default class AppStateManager {
   rawAppConfig: AppConfig | null = null
   urlParams: Record<string, string | string[]> = {}
@@ -44,7 +46,7 @@ export default class AppStateManager {
     this.rawAppConfig = config
   }
 
-  /** Never fails; an empty state is nothing to restore. */
+  /** Returns the state of the last visit, or an empty one. Never fails. */
   async getPfbAppState(): Promise<AppState> {
     if (tokenUtils.isInConfigOrPreviewWindow() || !this.rawAppConfig?.map) return {}
     const stored = this.read()
@@ -77,7 +79,7 @@ export default class AppStateManager {
     return this.appStateKey
   }
 
-  /** An address may show another web map in the same application; its state is its own. */
+  /** Identifies the map that a state belongs to. The URL may open another web map than the configuration. */
   private digest(): string {
     const { itemid, webmap } = this.urlParams
     const shown = itemid || webmap
@@ -86,7 +88,7 @@ export default class AppStateManager {
   }
 }
 
-/** As it can be stored. */
+/** The state of a map in a form that can be stored. */
 export function stateOf(map: CorvaneMap, layerInfos?: Traversable | null): NonNullable<StoredState['map']> {
   const layers: LayerOptions = {}
   layerInfos?.traversal((info) => {
@@ -97,7 +99,7 @@ export function stateOf(map: CorvaneMap, layerInfos?: Traversable | null): NonNu
   return { extent: { xmin, xmax, ymin, ymax, spatialReference: { wkid, wkt } }, layers }
 }
 
-/** Storage may be full, blocked or hold something else; the application goes on without it. */
+/** Local storage may be full, blocked, or contain something else. The application works without it. */
 function attempt<T>(action: () => T): T | undefined {
   try {
     return action()

@@ -10,7 +10,7 @@ import type WidgetManager from './WidgetManager'
 export type LifeState = 'closed' | 'opened' | 'active'
 export type WindowState = 'normal' | 'minimized' | 'maximized'
 
-/** What the widget manager hands a new widget: its element's keys and what it needs of the page. */
+/** What the widget manager passes to a new widget: its element's properties, and what it needs from the page. */
 export interface WidgetOptions extends Partial<WidgetElement> {
   nls?: Texts
   defaults?: object
@@ -23,7 +23,7 @@ export interface WidgetOptions extends Partial<WidgetElement> {
 }
 
 /**
- * Base of every widget. The class may bring its style class and template; the folder's template wins:
+ * Base class of all widgets. A class can define its CSS class and template, but a template in its folder wins:
  *
  *     import type texts from './nls/strings.json'
  *
@@ -34,9 +34,9 @@ export interface WidgetOptions extends Partial<WidgetElement> {
 export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
-  /** What holds where a configuration says nothing, for the widget and its settings page alike. */
+  /** Default settings, for both the widget and its settings page. */
   static defaults?: object
-  /** As the class says it in a plain field. */
+  /** A template that the widget's class defines as a plain field. */
   declare templateString?: string
 
   declare uri?: string
@@ -50,10 +50,10 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   declare nls: Nls
   declare rawConfig?: WidgetElement['config']
   declare widgetManager: WidgetManager
-  /** `LayerInfos` tells of its layers and tables. */
+  /** To find the map's layers and tables, use `LayerInfos`. */
   declare map: CorvaneMap
   declare appConfig: LiveAppConfig
-  /** The element's id, on widgets that the layout manager placed. */
+  /** The ID of the widget's element. Set only if the layout manager placed the widget. */
   declare configId?: string
 
   type = 'widget'
@@ -62,14 +62,14 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   name = ''
   position: Position = {}
   config: Record<string, unknown> = {}
-  /** The same with what the folder's `config.json` says now: whoever deploys the application may have edited it. */
+  /** The static `defaults`, updated from the folder's `config.json`, which can be edited in a deployed application. */
   defaults = (this.constructor as typeof BaseWidget).defaults
   openAtStart = false
   state: LifeState = 'closed'
   windowState: WindowState = 'normal'
-  /** When the user wanted it open, as `performance.now()` told it then: it may have come long after. */
+  /** When the user opened the widget, as returned by `performance.now()`. It may have finished loading much later. */
   wantedAt = performance.now()
-  /** While active, a widget outside a panel lies above the others. */
+  /** Whether a widget outside a panel moves above the others while it is active. */
   moveTopOnActive = true
   /** When not empty, only data that these widgets publish is received. */
   listenWidgetIds: string[] = []
@@ -92,7 +92,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
     this.own(topic.subscribe('noData', (name, id) => this._onNoData(name, id)))
   }
 
-  /** Runs once when the widget is made, after all its fields are set and before it stands in the page. */
+  /** Called once, after all fields are set and before the widget is added to the page. */
   postCreate(): void {}
 
   onOpen(): void {}
@@ -169,7 +169,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
     this.onReceiveData(name, widgetId, data, history)
   }
 
-  /** `history` is the keep-history flag of live data, and the list of earlier records of fetched data. */
+  /** For live data, `history` is the publisher's `keepHistory` flag. For fetched data, it lists earlier records. */
   onReceiveData(_name: string, _widgetId: string, _data: unknown, _history: unknown): void {}
 
   _onNoData(name: string | undefined, widgetId: string): void {

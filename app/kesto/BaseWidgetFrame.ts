@@ -52,7 +52,7 @@ export default class BaseWidgetFrame extends Control {
     this.domNode.ariaLabel = stripHTML(label)
   }
 
-  /** What stands in the widget's place when it can't be loaded. */
+  /** Shows why the widget can't be loaded, and offers to try again. */
   showFailure(text: string, tryAgain: () => void): void {
     this.loading?.destroy()
     this.loading = undefined

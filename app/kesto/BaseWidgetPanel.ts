@@ -26,7 +26,7 @@ export interface PanelOptions {
   [option: string]: unknown
 }
 
-/** Shows one widget, or all of a group, in a frame each. Driven by the panel manager. */
+/** Shows one widget, or all widgets of a group, each in its own frame. Controlled by the panel manager. */
 export default class BaseWidgetPanel extends Control {
   declare id: string
   declare label?: string
@@ -37,7 +37,7 @@ export default class BaseWidgetPanel extends Control {
   declare panelManager: PanelManager
   declare gid?: string
   declare nls?: Texts
-  /** The element's id, on panels that the layout manager placed. */
+  /** The ID of the panel's element. Set only if the layout manager placed the panel. */
   declare configId?: string
 
   position: Position = {}
@@ -50,7 +50,7 @@ export default class BaseWidgetPanel extends Control {
   animationDuration = 0
   titleHeight?: number
   frames: BaseWidgetFrame[] = []
-  /** What didn't load is tried again when the user opens the panel again: the network may be back. */
+  /** Widgets that failed to load. They are loaded again when the user reopens the panel: the network may be back. */
   #failed = new Map<BaseWidgetFrame, WidgetElement>()
   #wasClosed = false
 
@@ -63,12 +63,12 @@ export default class BaseWidgetPanel extends Control {
   override startup(): void {
     super.startup()
     this.own(missingTools.on('again', () => this.loadFailed()))
-    // Long texts are scrolled by keyboard, too, where nothing in them takes the focus.
+    // So that keyboard users can scroll long texts that contain nothing focusable.
     this.containerNode.tabIndex = 0
     this.loadAllWidgetsInOrder()
   }
 
-  /** The frames stand at once and in order; their widgets arrive as they load. */
+  /** Creates all frames at once, in order. Each widget appears when it has loaded. */
   loadAllWidgetsInOrder(): void {
     for (const element of this.shownWidgets) {
       const frame = this.createFrame(element)
@@ -80,7 +80,7 @@ export default class BaseWidgetPanel extends Control {
     }
   }
 
-  /** Whether each widget's name stands above it. */
+  /** Whether to show each widget's name above it. */
   protected get tellsNames(): boolean {
     return this.shownWidgets.length > 1
   }
@@ -99,12 +99,12 @@ export default class BaseWidgetPanel extends Control {
       frame.showFailure(kestoNls.panel.widgetFailure, () => void this.loadInto(frame, element))
       return
     }
-    // The panel went while its widget was on the way; another one may hold the widget by now.
+    // The panel was destroyed while its widget loaded. Another panel may already contain the widget.
     if (frame.destroyed) {
       if (!widget.domNode.isConnected) widget.destroy()
       return
     }
-    // It went with an earlier panel.
+    // The widget was destroyed along with an earlier panel.
     if (widget.destroyed) return this.loadInto(frame, element)
     frame.setWidget(widget)
     this.widgetManager.openWidget(widget)
@@ -116,7 +116,7 @@ export default class BaseWidgetPanel extends Control {
     return this.config.widgets ? this.config.widgets : [this.config as WidgetElement]
   }
 
-  /** Without those that the builder has hidden. */
+  /** The widgets that aren't hidden in the builder. */
   protected get shownWidgets(): WidgetElement[] {
     return this.getAllWidgetConfigs().filter(({ visible }) => visible !== false)
   }
@@ -138,7 +138,7 @@ export default class BaseWidgetPanel extends Control {
     this.position = position
     if (this.started) this.resize()
     place(this.domNode, position, container)
-    // The opening animation shows it.
+    // Hidden until the opening animation shows it.
     if (!this.started && this.openAnimation) this.domNode.style.display = 'none'
   }
 
@@ -213,7 +213,7 @@ export default class BaseWidgetPanel extends Control {
     }
   }
 
-  /** Loads a widget anew after its configuration changed. */
+  /** Reloads a widget after its configuration has changed. */
   reloadWidget(element: WidgetElement): void {
     if (!this.isWidgetInPanel(element)) return
     this._updateConfig(element)

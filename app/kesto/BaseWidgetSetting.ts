@@ -18,19 +18,19 @@ export interface SettingOptions extends Partial<WidgetElement> {
   class?: string
 }
 
-/** What `getConfig` gives: the edited configuration, at once or later, or false when the input can't be taken. */
+/** What `getConfig` returns: the edited configuration, or false if the input isn't valid. */
 export type EditedConfig = Record<string, unknown> | false
 
 /**
- * Base of every settings page. The builder's host makes it, shows a configuration with `setConfig` and
- * asks for the edited one with `getConfig`; a page that answers false has told the user why.
+ * Base class of all settings pages. The builder's host creates the page, shows a configuration with `setConfig`, and
+ * gets the edited one with `getConfig`. A page that returns false has already told the user why.
  */
 export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
-  /** What holds where a configuration says nothing, as on the widget's own class. */
+  /** Default settings, as in the widget's own class. */
   static defaults?: object
-  /** As the class says it in a plain field. */
+  /** A template that the page's class defines as a plain field. */
   declare templateString?: string
 
   declare nls: Nls
@@ -40,7 +40,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
 
   id = ''
   config: Record<string, unknown> = {}
-  /** The same with what the folder's `config.json` says now. */
+  /** The static `defaults`, updated from the folder's `config.json`. */
   defaults = (this.constructor as typeof BaseWidgetSetting).defaults
 
   constructor(options: SettingOptions = {}, node?: HTMLElement | string | null) {
@@ -58,7 +58,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     this.listen(window, 'resize', () => this._onWindowResize())
   }
 
-  /** Runs once when the page is made, after all its fields are set. */
+  /** Called once, after all fields are set. */
   postCreate(): void {}
 
   setConfig(_config: Record<string, unknown>): void {}
@@ -67,7 +67,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     return undefined
   }
 
-  /** Has the host's OK button wait until what the page shows can be taken. */
+  /** Enables the host's OK button if the input is complete, and disables it otherwise. */
   protected allowOk(isComplete: boolean): void {
     this.emit('allow-ok', isComplete)
   }
@@ -76,7 +76,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     this.resize()
   }
 
-  /** A check box at an attach point, with the text of the same name or another one. */
+  /** Creates a check box at an attach point. By default, its text has the same name. */
   protected checkBox(
     place: string,
     text: string & keyof Nls = place,
@@ -85,7 +85,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     return this.own(new CheckBox({ text: String(this.nls[text]), ...options }, this.attached(place)))
   }
 
-  /** A field for a text, at an attach point and with a name of the page's texts; so is the next one. */
+  /** Creates a text field at an attach point, labeled with one of the page's texts. `numberBox` does so for numbers. */
   protected textBox(
     place: string,
     text: '' | (string & keyof Nls),
@@ -100,14 +100,14 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     return this.own(new NumberBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
   }
 
-  /** The layers of the map, best inside the label that names the choice. */
+  /** Creates a list of the map's layers. Its attach point should be inside the list's label. */
   protected layerChoice(place: string, options: Omit<LayerChoiceOptions, 'map'> = {}): LayerChoice {
     return this.own(new LayerChoice({ map: this.map, ...options }, this.attached(place)))
   }
 
   /**
-   * Radio buttons for values, each before the text in the element at the attach point `${text}Node`. `values`
-   * names the texts by value, or lists values that are the texts' names, too.
+   * Creates radio buttons, each before the text in the element at the attach point `${text}Node`. `values` maps values
+   * to the names of their texts, or lists values that are names of texts themselves.
    */
   protected choice<Value extends string>(
     group: string,
@@ -124,7 +124,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     return choice
   }
 
-  /** A radio button before the text in the element at an attach point; a click anywhere in that chooses it. */
+  /** Creates a radio button before the text in the element at an attach point. A click on the element selects it. */
   protected radioButton(
     place: string,
     text: string & keyof Nls,

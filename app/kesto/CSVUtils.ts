@@ -15,12 +15,12 @@ type Attributes = Record<string, unknown>
 /** A feature layer, or whatever describes one. */
 export interface ExportedLayer {
   url?: string | null
-  /** False for a layer whose features the page holds, whatever file they came from. */
+  /** False if the layer's features are in the page, even if `url` is set to the file that they came from. */
   isServed?: boolean
   fields?: FieldInfo[] | null
   graphics?: { attributes: Attributes }[]
   getDefinitionExpression?(): string | null | undefined
-  /** The time whose records the map shows of it. */
+  /** The time extent that the map shows of the layer. */
   _time?: TimeExtent | null
   objectIdField?: string | null
   typeIdField?: string | null
@@ -28,31 +28,31 @@ export interface ExportedLayer {
 }
 
 export interface ExportOptions {
-  /** The records; without any they are the layer's. */
+  /** The records to export. By default, those of the layer. */
   datas?: Attributes[] | null
-  /** The layer's graphics in the page instead of all that its service has. */
+  /** Exports the layer's graphics in the page instead of all records of its service. */
   fromClient?: boolean
   outFields?: FieldInfo[] | null
   filterExpression?: string | null
-  /** What else the layer's records are limited or ordered by. */
+  /** More parameters for querying the layer's records, such as their order. */
   query?: Partial<Query>
   formatDate?: boolean
   formatCodedValue?: boolean
-  /** Numbers are always written plainly, so that they stay numbers. */
+  /** Has no effect: numbers are always written without formatting, so that they stay numbers. */
   formatNumber?: boolean
   popupInfo?: { fieldInfos?: { fieldName: string; format?: ValueFormat | null }[] | null } | null
 }
 
-/** Tables as files of comma-separated values. */
+/** Exports tables as CSV files. */
 const CSVUtils = {
-  /** Writes records under the names of the columns. Who doesn't wait for the file needn't: the user is told. */
+  /** Writes records under the names of the columns. Callers can ignore failures, because the user is notified. */
   exportCSV(filename: string, datas: Attributes[], columns: Column[]): CancellablePromise<void> {
     return runExport(`${filename}.csv`, (course) =>
       CSVUtils._write(filename, columns, inParts(datas, course), course),
     )
   },
 
-  /** Writes given records, or the layer's, with codes, sub-types and dates as people read them. */
+  /** Writes the given records, or the layer's, with codes, subtypes, and dates in readable form. */
   exportCSVFromFeatureLayer(
     filename: string,
     layer: ExportedLayer,
@@ -96,7 +96,7 @@ const CSVUtils = {
     return { data: all, outFields }
   },
 
-  /** As people read them, by the columns' titles; of columns with one title the last counts. */
+  /** Records in readable form, with the columns' titles as keys. If columns share a title, the last one counts. */
   _formattedData(
     layer: ExportedLayer,
     records: Attributes[],
@@ -115,7 +115,7 @@ const CSVUtils = {
   },
 
   async _download(fileName: string, ...text: string[]): Promise<void> {
-    // Spreadsheets take the text for UTF-8 only with the mark in front.
+    // Spreadsheets recognize UTF-8 only by a byte order mark at the start.
     saveFile(fileName, ['\uFEFF', ...text], 'text/csv')
   },
 
@@ -139,7 +139,7 @@ const CSVUtils = {
 
 export default CSVUtils
 
-/** The records, part after part, and the columns. */
+/** The records in batches, and the columns. */
 function partsOf(
   layer: ExportedLayer,
   { datas, fromClient, outFields, filterExpression, query }: ExportOptions,
@@ -172,7 +172,7 @@ function attributesOf(graphics: { attributes: Attributes }[] = []): Attributes[]
   return graphics.map(({ attributes }) => attributes)
 }
 
-/** With codes, sub-types and dates as people read them. */
+/** Records with codes, subtypes, and dates in readable form. */
 function readable(
   layer: ExportedLayer,
   records: Attributes[],
@@ -189,7 +189,7 @@ function readable(
 
 type Format = (value: unknown, record: Attributes) => unknown
 
-/** How the values of a field are written. */
+/** Returns a function that formats the values of a field. */
 function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions): Format {
   const { name, type } = field
   const { typeIdField, types } = layer
@@ -197,7 +197,7 @@ function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions
     const info = options.popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)
     return (value) => fieldFormatter.getFormattedDate(value, info?.format ?? field.format)
   }
-  // A sub-type's names are written whatever is asked for.
+  // Names that belong to a subtype are always written, even without `formatCodedValue`.
   const fields = options.formatCodedValue ? [field] : []
   return (value, record) => codeName(record, name, { fields, typeIdField, types }) ?? value
 }

@@ -42,13 +42,13 @@ test.each([
   `${location.protocol}//${location.host}@other.example/c.json`,
   'data:application/json,{"map":{}}',
   URL.createObjectURL(new Blob(['{"map":{}}'])),
-])('a configuration at %s is refused unasked', async (address) => {
+])('a configuration at %s is refused without a request', async (address) => {
   const loader = loaderOf({}, { config: address })
   await expect(loader.loadConfig()).rejects.toThrow('is on a server that')
   expect(fetch).not.toHaveBeenCalled()
 })
 
-test('a configuration opens from a server that the deployment names', async () => {
+test('a configuration can be loaded from a server that the deployment allows', async () => {
   const config = 'https://named.example/c.json'
   const loader = loaderOf({}, { config })
   const asked = vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
@@ -62,19 +62,19 @@ test.each([
   { 'content-type': 'application/octet-stream' },
   { 'content-type': 'audio/json' },
   { 'content-disposition': 'attachment; filename=c.json' },
-])('a file that a visitor left on the server is no configuration: %j', async (headers) => {
+])("a file that a visitor uploaded isn't accepted as a configuration: %j", async (headers) => {
   const loader = loaderOf({ map: { itemId: 'a' } }, {}, headers)
   await expect(loader.loadConfig()).rejects.toThrow("isn't an application configuration")
 })
 
-test('what a service hands out is no configuration, whatever it calls it', async () => {
+test("an attachment from a service isn't accepted as a configuration, whatever its type", async () => {
   const loader = loaderOf({}, { config: 'demo/server/rest/s%65rvices/Any/FeatureServer/0/1/attachments/2' })
   vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
   await expect(loader.loadConfig()).rejects.toThrow("isn't an application configuration")
 })
 
 test.each(['portal/sharing/rest/content/items/any/data', 'portal/%53haring/rest/content/items/any/data'])(
-  "whoever stored a portal's item at %s says neither where people sign in nor through what",
+  'an item at %s can change neither the portal that users sign in to nor the proxy',
   async (file) => {
     const other = 'http://other.example'
     const httpProxy = { useProxy: true, url: '/proxy', rules: [{ urlPrefix: portalUrl, proxyUrl: other }] }
@@ -97,22 +97,22 @@ test.each([
   '\n//other.example/p',
   'https:other.example/p',
   'http://[',
-])('nor do requests go through %j', (proxy) => {
+])("a configuration can't send requests through the proxy %j", (proxy) => {
   for (const httpProxy of [{ url: proxy }, { rules: [{ urlPrefix: portalUrl, proxyUrl: proxy }] }])
     expect(keepPortal({ httpProxy } as AppConfig, portalUrl)).toEqual({ portalUrl })
 })
 
-test('opening a configuration adds no scene to the portal', async () => {
+test("opening a configuration doesn't create a scene in the portal", async () => {
   const make = vi.spyOn(portalUtils, 'getDefaultWebScene').mockResolvedValue('scene')
   await loaderOf({ portalUrl, map: { '3D': true } }).loadConfig()
   expect(make).not.toHaveBeenCalled()
 })
 
-test('a damaged configuration is told with its line', async () => {
+test('the error for a damaged configuration includes the line number', async () => {
   await expect(loaderOf('{\n  "map": {},\n  "title" "Mine"\n}').loadConfig()).rejects.toThrow('line 3 ')
 })
 
-test('a late portal names the web map that a configuration leaves open', async () => {
+test("a configuration without a web map gets the portal's default one, even if the portal is slow", async () => {
   const stored = { title: 'Mine', portalUrl: `${inject('services')}/switch/late:300/portal`, map: {} }
   const loader = loaderOf(stored, { scale: 'near', level: '7', zoom: '3' })
   const loaded = await loader.loadConfig()
@@ -125,14 +125,14 @@ test('a late portal names the web map that a configuration leaves open', async (
 })
 
 test.each(['error:500', 'status:503', 'html', 'cut'])(
-  'a portal that answers with %s ends the load',
+  'loading fails if the portal responds with %s',
   async (how) => {
     const loader = loaderOf({ portalUrl: `${inject('services')}/switch/${how}/portal`, map: { itemId: 'a' } })
     await expect(loader.loadConfig()).rejects.toThrow("can't be reached")
   },
 )
 
-test('with an item named as well the load ends before the portal is asked for a map', async () => {
+test('if the URL also specifies an item, neither a sign-in nor a default map is requested', async () => {
   const self = vi.spyOn(tokenUtils, 'isWebTierPortal')
   const loaded = await loaderOf({ portalUrl, isWebTier: true, map: {} }, { id: 'x' }).loadConfig()
   expect([loaded.map.itemId, self.mock.calls.length]).toEqual([undefined, 0])
@@ -141,30 +141,33 @@ test('with an item named as well the load ends before the portal is asked for a 
 test.each([
   ['in a portal', true],
   ['on its own', false],
-])("a template's user has chosen map and title; the application runs %s", async (_, isRunInPortal) => {
-  const other = 'http://other.example/portal'
-  const map = { itemId: 'a', portalUrl, mapOptions: { zoom: 3 } }
-  const application = { portalUrl: other, title: 'Template', map }
-  const values = { webmap: 'world-cities', app_title: 'Chosen', app_portalUrl: other }
-  const items: Record<string, object> = {
-    mine: { source: 'template', values, ...(isRunInPortal ? {} : { appConfig: application }) },
-    template: { appId: 'application' },
-    application,
-  }
-  const portal = portalUtils.getPortal(portalUrl)!
-  vi.spyOn(portal, 'getItemData').mockImplementation(async (id) => structuredClone(items[id]) as never)
-  appInfo.isRunInPortal = isRunInPortal
-  const loaded = await loaderOf({ portalUrl, map: {} }, { appid: 'mine' })
-    .loadConfig()
-    .finally(() => (appInfo.isRunInPortal = false))
-  expect(loaded).toMatchObject({ title: 'Chosen', map: { itemId: 'world-cities' }, isTemplateApp: true })
-  // Whoever stored it doesn't say where people sign in.
-  expect(loaded.portalUrl).toBe(portalUrl)
-  expect(loaded).toMatchObject({ templateConfig: items['template'], pfbVersion: '2.0' })
-  expect(loaded.map.mapOptions).toEqual({})
-})
+])(
+  'an application from a template shows the map and title that its user selected; it runs %s',
+  async (_, isRunInPortal) => {
+    const other = 'http://other.example/portal'
+    const map = { itemId: 'a', portalUrl, mapOptions: { zoom: 3 } }
+    const application = { portalUrl: other, title: 'Template', map }
+    const values = { webmap: 'world-cities', app_title: 'Chosen', app_portalUrl: other }
+    const items: Record<string, object> = {
+      mine: { source: 'template', values, ...(isRunInPortal ? {} : { appConfig: application }) },
+      template: { appId: 'application' },
+      application,
+    }
+    const portal = portalUtils.getPortal(portalUrl)!
+    vi.spyOn(portal, 'getItemData').mockImplementation(async (id) => structuredClone(items[id]) as never)
+    appInfo.isRunInPortal = isRunInPortal
+    const loaded = await loaderOf({ portalUrl, map: {} }, { appid: 'mine' })
+      .loadConfig()
+      .finally(() => (appInfo.isRunInPortal = false))
+    expect(loaded).toMatchObject({ title: 'Chosen', map: { itemId: 'world-cities' }, isTemplateApp: true })
+    // The stored application can't change the portal that users sign in to.
+    expect(loaded.portalUrl).toBe(portalUrl)
+    expect(loaded).toMatchObject({ templateConfig: items['template'], pfbVersion: '2.0' })
+    expect(loaded.map.mapOptions).toEqual({})
+  },
+)
 
-test('another web map opens at its own view', () => {
+test('another web map opens with its own view instead of the configured one', () => {
   const stored = { map: { itemId: 'a', mapOptions: { zoom: 3, lods: [] } } } as unknown as AppConfig
   loaderOf(stored, { itemid: 'a' })._processUrlParams(stored)
   expect(stored.map.mapOptions).toEqual({ zoom: 3, lods: [] })
@@ -172,7 +175,7 @@ test('another web map opens at its own view', () => {
   expect(stored.map).toMatchObject({ itemId: 'b', mapOptions: { scale: 5000 } })
 })
 
-test('a configuration for any map takes its title from the one that is opened, and sends it nowhere', async () => {
+test("placeholders for the map's title are replaced with plain text in the application's titles, but not in its widgets", async () => {
   const config = { url: 'https://other.example/?${map.title}' }
   const widgetPool = { widgets: [{ uri: 'widgets/About/Widget', config }] }
   const stored = { title: '${map.title}', subtitle: 'Of ${map.snippet}', portalUrl, map: {}, widgetPool }
@@ -201,17 +204,17 @@ test.each([
   [{ map: {}, widgetOnScreen: { groups: [{ widgets: [null] }] } }, false],
   [{ map: {}, theme: 'Blue' }, false],
   [{ map: {}, widgetOnScreen: { widgets: [{}] } }, true],
-])('%j is a configuration: %s', (stored, isOne) => {
+])('%j is a valid configuration: %s', (stored, isOne) => {
   expect(loaderOf({}).checkConfig(stored) === undefined).toBe(isOne)
 })
 
-test('a configuration of a newer version opens, with a word to the user', async () => {
+test('a configuration from a newer version opens with a message to the user', async () => {
   const loaded = await loaderOf({ pfbVersion: '9.1', portalUrl, map: { itemId: 'a' } }).loadConfig()
   expect(loaded.pfbVersion).toBe('9.1')
   expect(document.querySelector('.kesto-message')?.textContent).toContain('newer version (9.1)')
 })
 
-test('every element gets an id of its own, and keeps it', () => {
+test('every element gets a unique ID and keeps it', () => {
   const ids = [undefined, 'a', 'a', 'map', '_1']
   const widgets = ids.map((id) => ({ id, uri: 'widgets/Trial/Widget' }))
   const stored = { map: {}, widgetOnScreen: { widgets }, widgetPool: {} } as AppConfig
@@ -224,7 +227,7 @@ test('every element gets an id of its own, and keeps it', () => {
   expect(stored.widgetOnScreen.widgets![0]).toMatchObject({ amdFolder: 'widgets/Trial/', name: 'Trial' })
 })
 
-test('a widget without a manifest holds up nobody, and keeps the version of its settings', async () => {
+test("a widget without a manifest doesn't stop the application from loading, and its settings keep their version", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const missing: WidgetElement = { id: 'b', uri: 'widgets/Missing/Widget', version: '1.1', config: { a: 1 } }
   const widgets = [trialWidget('a', { version: '0.9' }), missing]
@@ -233,14 +236,14 @@ test('a widget without a manifest holds up nobody, and keeps the version of its 
   expect(loaded).not.toHaveProperty('isUpgraded')
 })
 
-test("the portal's addresses follow the page's scheme, also when they are paths", () => {
+test("portal URLs change to the page's scheme, even if they are only paths", () => {
   const stored = { portalUrl: '/portal', map: { portalUrl: '/portal/' } } as AppConfig
   loaderOf({})._changePortalUrlProtocol(stored, 'https')
   const expected = `https://${location.host}/portal`
   expect([stored.portalUrl, stored.map.portalUrl]).toEqual([expected, expected])
 })
 
-test('the proxy of the last configuration holds', () => {
+test("each configuration replaces the previous one's proxy settings", () => {
   const { io } = config.defaults
   const apply = (httpProxy: AppConfig['httpProxy']) => loaderOf({}).processProxy({ httpProxy } as AppConfig)
   apply({
@@ -254,7 +257,7 @@ test('the proxy of the last configuration holds', () => {
   expect([io.alwaysUseProxy, io.proxyUrl, io.proxyRules.length]).toEqual([false, '', 0])
 })
 
-test("a token leaves the page's address once it has signed its user in", async () => {
+test("a token is removed from the page's URL once it has signed in its user", async () => {
   const opened = location.href
   history.replaceState(history.state, '', '?a=1%20b&token=secret&c#d')
   try {

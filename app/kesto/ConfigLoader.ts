@@ -30,15 +30,15 @@ import { takeManifest } from './widgetResources'
 
 export type UrlParams = Record<string, string | string[] | undefined>
 
-/** The load ends here because the page goes to another address; there is nothing to tell the user. */
+/** Ends the loading because the page redirects to another URL. There is no error to show. */
 export class Redirect extends Error {}
 
 let instance: ConfigLoader | undefined
 
-/** The file beside the page. */
+/** The configuration file next to the page. */
 const ownConfig = 'config.json'
 
-/** Turns the address and the deployment into one completed application configuration. */
+/** Loads the configuration that the URL specifies, and completes it with what the portal and the widgets provide. */
 export default class ConfigLoader {
   configFile?: string
   rawAppConfig?: AppConfig
@@ -46,7 +46,7 @@ export default class ConfigLoader {
   portalSelf?: PortalSelf
   loaded = false
   widgetManager = WidgetManager.getInstance()
-  /** With the token that it may have had. */
+  /** The URL that the page was opened with, including a token if it had one. */
   private openedAt = location.href
 
   static getInstance(urlParams?: UrlParams, options?: { versionManager: AppVersionManager }): ConfigLoader {
@@ -58,7 +58,7 @@ export default class ConfigLoader {
     readonly versionManager: AppVersionManager,
   ) {}
 
-  /** A parameter that is given once; of several the last counts. */
+  /** The value of a URL parameter, or the last one if it is repeated. */
   private parameter(name: string): string | undefined {
     const value = this.urlParams[name]
     return (Array.isArray(value) ? value.at(-1) : value) || undefined
@@ -91,8 +91,8 @@ export default class ConfigLoader {
   }
 
   /**
-   * For a host that sends whole configurations: `complete` is to be sent, `stored` is the one given in the form of
-   * today, without anything that the page adds.
+   * Prepares a configuration for a host that sends whole ones. `complete` is the one to send. `stored` is the given
+   * one, upgraded to the current version but without anything that the page adds.
    */
   async prepare(given: AppConfig): Promise<{ stored: AppConfig; complete: AppConfig }> {
     const problem = this.checkConfig(given)
@@ -104,12 +104,12 @@ export default class ConfigLoader {
     this.addNeedValues(complete)
     await Promise.all([this.askPortal(complete), this.loadWidgetsManifest(complete)])
     await this._upgradeAllWidgetsConfig(complete)
-    // A start that fails would cover it.
+    // Show this message last: the error of a failed start would cover it.
     this.tellOfNewer(given)
     return { stored, complete }
   }
 
-  /** What a configuration leaves to its portal. */
+  /** Gets whatever the configuration doesn't specify from its portal. */
   private async askPortal(loaded: AppConfig): Promise<void> {
     this.portalSelf = await readPortal(loaded.portalUrl!)
     loaded.geometryService ||= this.portalSelf.helperServices?.['geometry']?.url
@@ -132,7 +132,9 @@ export default class ConfigLoader {
     if (portalUrl) orluneUtils.orluneUrl = portalUrlUtils.getBaseItemUrl(portalUrl)
   }
 
-  /** Where the configuration comes from: a file named in the address, a portal's item, or the page's own file. */
+  /**
+   * Reads the configuration from a file or a portal's item that the URL specifies, or else from the page's own file.
+   */
   async _tryLoadConfig(): Promise<AppConfig> {
     if (this.parameter('id') === 'stemapp') {
       this.urlParams['config'] = ownConfig
@@ -142,7 +144,7 @@ export default class ConfigLoader {
     const id = this.parameter('id')
     if (!file && id) return this.loadFromItem(id)
     this.configFile = file ?? ownConfig
-    // An address may come from anybody, and what it leads to decides where requests and tokens go.
+    // Anyone can create such a URL, and the file that it points to decides where requests and tokens go.
     if (file) checkPlace(file)
     const read = await readConfig(this.configFile, !!file)
     const loaded = keepPortal(read, file && portalOf(file))
@@ -152,10 +154,10 @@ export default class ConfigLoader {
     return loaded
   }
 
-  /** Signs in once: left in the address, it would go with bookmarks and links, and outlast signing out. */
+  /** Signs in with the token, and removes it from the URL. There, it would get into links and survive signing out. */
   private async takeToken(token: string): Promise<void> {
     await tokenUtils.registerToken(token)
-    // Whoever it was refused to is asked, once they try again, who they are.
+    // If this user is denied access, trying again should ask for another sign-in.
     delete this.urlParams['token']
     const { pathname, search, hash } = location
     const others = search
@@ -175,14 +177,14 @@ export default class ConfigLoader {
     const [self, own] = await Promise.all([readPortal(portalUrl), this.readOwn()])
     this.portalSelf = self
     if (self.allSSL && location.protocol === 'http:') redirectToHttps(this.openedAt)
-    // An item of one's own can only be read once the portal says who is there.
+    // Private items can only be read once the portal knows the user.
     await this._processSignIn(portalUrl, false, own?.appId)
     const item = await this._getAppConfigFromAppId(portalUrl, id)
     const stored = keepPortal(item, portalUrlUtils.getStandardPortalUrl(portalUrl))
     return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(stored))
   }
 
-  /** The reason why a configuration can't be used. */
+  /** Why a configuration can't be used, or undefined if it can. */
   checkConfig(loaded: unknown): string | undefined {
     const texts = kestoNls.configLoader
     if (!isRecord(loaded)) return texts['notAConfig']
@@ -212,7 +214,7 @@ export default class ConfigLoader {
     return upgraded
   }
 
-  /** Runs after the upgrade and again after the portal's rules; a second run changes nothing more. */
+  /** Runs after the upgrade, and again after `applyTemplate`. The second run changes nothing that is already set. */
   _processAfterTryLoad(loaded: AppConfig): AppConfig {
     this._processUrlParams(loaded)
     this.processProxy(loaded)
@@ -247,7 +249,7 @@ export default class ConfigLoader {
     for (const rule of rules) addProxyRule(rule)
   }
 
-  /** Ids for all elements, unique, before anything looks one up; and the folders of the widgets. */
+  /** Gives all elements unique IDs, because lookups need them, and adds the widgets' folders. */
   addNeedValues(loaded: AppConfig): void {
     const taken = new Set<string>(['map'])
     const nameless: { id: string }[] = []
@@ -300,7 +302,7 @@ export default class ConfigLoader {
     this.portalSelf = await readPortal(portalUrl)
   }
 
-  /** On the online portal an application belongs to the portal that its address names. */
+  /** On the online portal, the portal in the page's URL replaces the one in the configuration. */
   _tryUpdateAppConfigByLocationUrl(loaded: AppConfig): AppConfig {
     const file = this.parameter('config') ?? ''
     if (file.includes('/sharing/rest/content/items/') && portalUrlUtils.isOnline(file)) return loaded
@@ -344,7 +346,7 @@ export default class ConfigLoader {
   _changePortalUrlProtocol(loaded: AppConfig, scheme: 'http' | 'https'): void {
     const set = scheme === 'https' ? portalUrlUtils.setHttpsProtocol : portalUrlUtils.setHttpProtocol
     const { map, portalUrl = '' } = loaded
-    // Only a whole address has a scheme to change; a configuration may name a path.
+    // Configurations may contain only a path. Expand it, because only a full URL has a scheme to change.
     const change = (address: string) => set(portalUrlUtils.getStandardPortalUrl(address))
     if (map.portalUrl && portalUrlUtils.isSamePortalUrl(map.portalUrl, portalUrl))
       map.portalUrl = change(map.portalUrl)
@@ -385,7 +387,7 @@ export default class ConfigLoader {
     })
   }
 
-  /** A template item says in its data on which application's item it stands. */
+  /** Finds the application that a template is based on. The data of the template's item refers to it. */
   async _getPfbAppIdAndDataFromTemplateAppId(portalUrl: string, templateAppId: string) {
     const portal = portalUtils.getPortal(portalUrl)!
     const data = await portal.getItemData(templateAppId)
@@ -403,12 +405,12 @@ export default class ConfigLoader {
     return portalUtils.getPortal(portalUrl)!.getItemData<AppConfig>(appId)
   }
 
-  /** A short configuration belongs to the application's own portal, or to the one that the page lies on. */
+  /** The portal for a configuration without one: that of the page's own file, or else the one that hosts the page. */
   private async findPortal(): Promise<string> {
     return (await this.readOwn())?.portalUrl ?? portalUrlUtils.getPortalUrlFromLocation()
   }
 
-  /** The file beside the page, where it isn't the one that is opened. */
+  /** Reads the configuration file next to the page, unless that is the one being opened. */
   private async readOwn(): Promise<AppConfig | undefined> {
     return this.configFile === ownConfig ? undefined : readConfig(ownConfig).catch(() => undefined)
   }
@@ -416,7 +418,7 @@ export default class ConfigLoader {
   private async findMap(loaded: AppConfig): Promise<void> {
     const { map, portalUrl } = loaded
     if (!portalUrl || !isWithoutMap(loaded)) return
-    // A portal that has no scene would get one; opening a configuration changes nothing.
+    // If a portal has no scene, this would create one. Opening a configuration must not change anything.
     if (map['3D'] && !globalThis.isBuilder) return
     map.itemId = await (map['3D']
       ? portalUtils.getDefaultWebScene(portalUrl)
@@ -424,20 +426,22 @@ export default class ConfigLoader {
     map.portalUrl ??= portalUrl
   }
 
-  /** The map is made once the widgets' manifests and the theme are there; its item comes meanwhile. */
+  /** Requests the web map's item early: the map is created only after the manifests have loaded. */
   private expectMap({ map, portalUrl, _appData }: AppConfig): void {
     const isOwn = !!portalUrl && (map.portalUrl ?? portalUrl) === portalUrl
     if (map.itemId && isOwn && !map['3D'] && !_appData && !globalThis.isBuilder)
       orluneUtils.expectItem(map.itemId)
   }
 
-  /** A title may be the web map's own; a widget fills its page itself. */
+  /**
+   * Replaces placeholders for the web map's title and the like in the application's titles. Widgets do this themselves.
+   */
   private async quoteMap(loaded: AppConfig): Promise<void> {
     const { map, portalUrl = '' } = loaded
     const quoting = (['title', 'subtitle'] as const).filter((key) => loaded[key]?.includes('${map.'))
     if (!quoting.length) return
     const portal = portalUtils.getPortal(map.portalUrl ?? portalUrl)
-    // The map itself tells why it can't be had.
+    // If the item can't be loaded, the map reports why.
     const item = map.itemId ? await portal?.getItemById(map.itemId).catch(() => undefined) : undefined
     for (const key of quoting) {
       const words = showMarkup(make('div'), loaded[key])
@@ -455,9 +459,11 @@ export default class ConfigLoader {
     keepPortal(mergeTemplateAppConfigToAppConfig(loaded, _appData!, item), portalUrl)
   }
 
-  /** A manifest that can't be read is named on the console; one that hangs is left behind after some seconds. */
+  /**
+   * Loads the manifests of all widgets. Failures are logged, and slow ones are skipped after `patience` milliseconds.
+   */
   async loadWidgetsManifest(loaded: AppConfig, patience = kestoConfig.timeout): Promise<AppConfig> {
-    // The build makes one file of all; an application may say that it is to be left alone.
+    // The build merges all manifests into one file. An application can opt out of using it.
     const isMerged = loaded._buildInfo?.widgetManifestsMerged ?? import.meta.env.PROD
     let merged: Promise<Record<string, Manifest>> | undefined
     const loads: Promise<unknown>[] = []
@@ -470,7 +476,7 @@ export default class ConfigLoader {
     return loaded
   }
 
-  /** What the merged file doesn't know, such as a folder that was added later, has its own. */
+  /** Widgets that the merged file doesn't contain, such as those added later, have their own manifest. */
   private async loadManifest(
     widget: WidgetElement,
     merged: Promise<Record<string, Manifest>>,
@@ -525,14 +531,14 @@ function isWithoutMap({ map }: AppConfig): boolean {
   return !map.itemId && !map.basemaps && !map.operationallayers
 }
 
-/** The portal that hands out a file; none for one that lies on a server as it is. */
+/** The portal that provides a file, or undefined if it is a plain file on a server. */
 function portalOf(file: string): string | undefined {
   const { origin, pathname } = new URL(file, document.baseURI)
   const path = decode(pathname)
   return /\/sharing\//i.test(path) ? portalUrlUtils.getStandardPortalUrl(origin + path) : undefined
 }
 
-/** A file that the page's address names lies on the page's own server, or on one that the deployment knows. */
+/** Throws unless a file that the URL specifies is on the page's own server, or on one that the deployment allows. */
 function checkPlace(file: string): void {
   const { protocol, origin } = new URL(file, document.baseURI)
   const isKnown = isSameOrigin(file) || kestoConfig.configOrigins?.includes(origin)
@@ -540,7 +546,7 @@ function checkPlace(file: string): void {
     throw new Error(kestoNls.configLoader.otherServer.replace('${file}', file))
 }
 
-/** Visitors leave files of their own with services, which may hand them out as whatever the visitors call them. */
+/** Whether a file is meant as a configuration. Services may serve files that visitors uploaded, as any type. */
 function isMeant(file: string, headers: Headers): boolean {
   const isStored = /\/rest\/+services\//i.test(decode(new URL(file, document.baseURI).pathname))
   const isAttached = /^\s*attachment/i.test(headers.get('content-disposition') ?? '')
@@ -563,7 +569,7 @@ async function readConfig(address: string, isNamed = false): Promise<AppConfig> 
   } catch (error) {
     throw fail('notJSON', error, String(lineOfJSONError(text)))
   }
-  // So a portal says that it doesn't hand out an item.
+  // This is how a portal refuses an item.
   if (stored?.error) throw fail('notReadable', stored.error)
   return stored
 }
@@ -584,7 +590,7 @@ function isSection(value: unknown): value is Section {
   )
 }
 
-/** Texts of the address that aren't numbers leave the map's options alone. */
+/** Ignores URL parameters that aren't numbers, so that the map's options stay as they are. */
 function toNumber(text: string | undefined): number | undefined {
   const value = Number(text?.trim() || Number.NaN)
   return Number.isFinite(value) ? value : undefined

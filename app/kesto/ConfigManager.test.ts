@@ -13,7 +13,9 @@ topic.subscribe('appConfigChanged', (config, reason) => published.push({ reason,
 const send = (name: string, data: unknown) => topic.publish(`builder/${name}`, data)
 const ids = (elements: { id: string }[] = []) => elements.map(({ id }) => id)
 
-/** As the builder's host sends it: elements complete, and nothing that a running application adds. */
+/**
+ * A configuration as the builder's host sends it: with complete elements, but nothing that a running application adds.
+ */
 function stored(): AppConfig {
   const widget = (id: string, more: Partial<WidgetElement> = {}) => ({
     ...trialWidget(id, { gid: undefined, ...more }),
@@ -43,7 +45,7 @@ beforeEach(() => {
   published.length = 0
 })
 
-test('in the builder nothing is loaded; each whole configuration takes the place of the last', () => {
+test('in the builder, nothing is loaded, and each configuration that is sent replaces the previous one', () => {
   expect(manager.loadConfig()).toBeUndefined()
   send('setAppConfig', stored())
   expect(published.map(({ reason }) => reason)).toEqual(['resetConfig'])
@@ -53,7 +55,7 @@ test('in the builder nothing is loaded; each whole configuration takes the place
   expect(second.widgetPool.widgets![0]!.label).toBe('a')
 })
 
-test('elements know where they belong, and the clean copy is as short as what was stored', () => {
+test('elements know their group and order, and the clean copy contains only what is stored', () => {
   const live = manager.getAppConfig()
   expect(live.getConfigElementById('c')).toMatchObject({
     gid: 'g',
@@ -72,7 +74,7 @@ test('elements know where they belong, and the clean copy is as short as what wa
   expect(clean).not.toHaveProperty('mode')
 })
 
-test("a panel's place is its icon's, in every copy and after a change of either", () => {
+test("a panel always shares its icon's position, in every copy and after every change", () => {
   const screen = () => manager.getAppConfig().getConfigElementById('screen') as WidgetElement
   const element = screen()
   element.position!.left = 300
@@ -83,14 +85,14 @@ test("a panel's place is its icon's, in every copy and after a change of either"
   expect(screen().panel!.position).toEqual({ right: 9, top: 9, relativeTo: 'map' })
 })
 
-test("the pool's panels stand where the layout has them", () => {
+test('panels of the pool get their position from the layout', () => {
   send('layoutChanged', { widgetPool: { panel: { position: { right: 5, width: 360 } } } })
   const { getConfigElementById } = manager.getAppConfig()
   const places = ['a', 'g', 'c'].map((id) => (getConfigElementById(id) as WidgetElement).panel?.position)
   expect(places).toEqual(Array(3).fill({ right: 5, width: 360, relativeTo: 'map' }))
 })
 
-test('on a phone elements stand elsewhere, and what is stored stays the desktop form', () => {
+test('phones use the mobile layout, and the stored configuration keeps the desktop positions', () => {
   const layout = freshPage({ width: 390, height: 780 })
   window.dispatchEvent(new Event('resize'))
   expect(published.map(({ reason }) => reason)).toEqual(['layoutChange'])
@@ -106,7 +108,7 @@ test('on a phone elements stand elsewhere, and what is stored stays the desktop 
   expect(place(published[1]!.config)).toMatchObject({ left: 7, top: 7 })
 })
 
-test('one entry of the pool opens at the start', () => {
+test('only one entry of the pool opens at the start', () => {
   const open = () => {
     const { widgets = [], groups = [] } = manager.getAppConfig().widgetPool
     return ids([...widgets, ...groups].filter((entry) => entry.openAtStart))
@@ -118,7 +120,7 @@ test('one entry of the pool opens at the start', () => {
   expect(found).toEqual([['a'], ['g'], [], ['b']])
 })
 
-test('of several controllers each keeps its part of the pool', () => {
+test("changing one controller's part of the pool doesn't affect the other controllers", () => {
   const { widgets } = manager.appConfig!.widgetOnScreen
   widgets!.push(trialWidget('bar', { controlledWidgets: ['a'], controlledGroups: [] }))
   vi.spyOn(manager.widgetManager, 'getControllerWidgets').mockReturnValue([{}, {}] as never)
@@ -128,7 +130,7 @@ test('of several controllers each keeps its part of the pool', () => {
   expect(getConfigElementById('bar')).toMatchObject({ controlledWidgets: ['new'], controlledGroups: [] })
 })
 
-test('a controller of the whole pool gets what is added, also while it is on its way or after it had a list', () => {
+test('the only controller gets all added widgets, even while it is loading or if it had a list', () => {
   const bar = trialWidget('bar')
   manager.appConfig!.widgetOnScreen.widgets!.push(bar)
   const loaded = vi.spyOn(manager.widgetManager, 'getControllerWidgets').mockReturnValue([])
@@ -147,7 +149,7 @@ test('a controller of the whole pool gets what is added, also while it is on its
   expect(ids(manager.getAppConfig().widgetPool.widgets)).toEqual(['a', 'new'])
 })
 
-test('a change that comes while a theme is read is made to the new configuration', async () => {
+test('a change that arrives while a theme is loading is applied to the new configuration', async () => {
   const pool = { widgets: [trialWidget('own', { name: 'Own' })] }
   const theme: ChosenTheme = {
     getName: () => 'New',

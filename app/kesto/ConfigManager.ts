@@ -30,7 +30,7 @@ import { type LayoutConfig, mixinAppConfigPosition } from './utils/position'
 import { isEqual, reCreateObject } from './utils/values'
 import WidgetManager from './WidgetManager'
 
-/** What the builder hands over when another theme is chosen. */
+/** What the builder sends when the user selects another theme. */
 export interface ChosenTheme {
   appConfig?: AppConfig
   getName(): string
@@ -40,7 +40,7 @@ export interface ChosenTheme {
   getStyles(): { name: string }[]
 }
 
-/** A host on this server also gets the application's modules, by their ids. */
+/** How a host page on this server gets the application's topics, and its modules by ID. */
 export type TakeTopics = (bus: typeof topic, load: typeof loadModule) => void
 
 type Builder = Window & {
@@ -52,7 +52,7 @@ const defaultPanel = 'kesto/OnScreenWidgetPanel'
 
 let instance: ConfigManager | undefined
 
-/** Owns the application's configuration and tells everybody of its changes. */
+/** Owns the application's configuration and publishes its changes. */
 export default class ConfigManager {
   versionManager = new AppVersionManager()
   widgetManager = WidgetManager.getInstance()
@@ -60,7 +60,7 @@ export default class ConfigManager {
   appConfig?: AppConfig
   portalSelf?: PortalSelf
   #changes: (() => void | Promise<void>)[] = []
-  /** A change of theme has to read manifests. */
+  /** Whether a change is in progress. A change of theme has to load manifests. */
   #isBusy = false
 
   static getInstance(urlParams?: UrlParams): ConfigManager {
@@ -78,7 +78,7 @@ export default class ConfigManager {
     return this.urlParams['mode'] === 'config' || this.urlParams['mode'] === 'preview'
   }
 
-  /** The builder publishes its changes on this page's own bus. */
+  /** Gives the builder this page's topics, because it publishes its changes there. */
   private handOverTopics(): void {
     try {
       const host = window.parent as Builder
@@ -89,7 +89,7 @@ export default class ConfigManager {
     }
   }
 
-  /** Outside the builder only; there the host sends the configuration. */
+  /** Loads the configuration, except in the builder, whose host sends it. */
   loadConfig(): Promise<LiveAppConfig> | undefined {
     if (this.isInBuilder) return undefined
     const place = document.getElementById(kestoConfig.layoutId)!
@@ -106,7 +106,7 @@ export default class ConfigManager {
     } catch (error) {
       tokenUtils.leaveRefused(error)
       if (!(error instanceof Redirect)) throw error
-      // The page ends here.
+      // The browser is leaving this page.
       return new Promise(() => {})
     }
   }
@@ -121,7 +121,9 @@ export default class ConfigManager {
     return config
   }
 
-  /** A new copy at every call: on a phone in the phone's form, with the desktop's beside it. */
+  /**
+   * Returns a new copy at every call. On phones, it has the mobile layout, and `_originConfig` is the desktop version.
+   */
   getAppConfig(): LiveAppConfig {
     const desktop = withLayout(this.appConfig!)
     const config = (appInfo.isRunInMobile ? this._getMobileConfig(this.appConfig!) : desktop) as LiveAppConfig
@@ -141,7 +143,7 @@ export default class ConfigManager {
     const layout = document.getElementById(kestoConfig.layoutId)
     const width = layout?.clientWidth || window.innerWidth
     const height = layout?.clientHeight || window.innerHeight
-    // A phone on its side is wide enough, but not high enough for a desktop's panels; nor is a page at 200 %.
+    // A phone in landscape is wide enough for a desktop's panels, but not high enough. So is a page at 200%.
     return width <= kestoConfig.breakPoints[0] || (height <= 400 && width <= 950)
   }
 
@@ -152,7 +154,7 @@ export default class ConfigManager {
     return before !== appInfo.isRunInMobile
   }
 
-  /** Crossing the break point moves everything to the places of the other form. */
+  /** If the page crosses the breakpoint, everything moves to its position in the other layout. */
   _onWindowResize(): void {
     if (this.setPhoneFlag() && this.appConfig) this.publish('layoutChange', this.appConfig)
   }
@@ -178,7 +180,7 @@ export default class ConfigManager {
       element.isOnScreen = info.isOnScreen
       element.gid = info.groupId
       if (info.isWidget) processWidgetSetting(element as WidgetElement)
-      // What was closed on the page before stays so.
+      // After a reload of the page, tools that were closed stay closed.
       const ids = [element, ...(element.widgets ?? [])].map(({ id }) => id)
       if (reopened?.toolIds && !ids.some((id) => reopened!.toolIds!.includes(id))) delete element.openAtStart
     })
@@ -211,13 +213,15 @@ export default class ConfigManager {
     for (const [name, handler] of Object.entries(handlers)) {
       topic.subscribe(`builder/${name}`, (data) => this.enqueue(() => handler(reCreateObject(data) as never)))
     }
-    // The theme is an object with functions of its own; only its records are copied.
+    // Don't copy the theme as a whole, because it has methods. `_onThemeChanged` copies its data.
     topic.subscribe('builder/themeChanged', (theme: ChosenTheme) =>
       this.enqueue(() => this._onThemeChanged(theme)),
     )
   }
 
-  /** At once when nothing is under way, else after it; no change is made to a configuration that is being replaced. */
+  /**
+   * Applies a change now, or after the one in progress, so that none is made to a configuration that is being replaced.
+   */
   private enqueue(change: () => void | Promise<void>): void {
     this.#changes.push(change)
     if (!this.#isBusy) this.applyChanges()
@@ -259,7 +263,7 @@ export default class ConfigManager {
     this.publish('resetConfig', complete)
   }
 
-  /** The changed element takes the place of the one with its id. */
+  /** Replaces the element that has the same ID. */
   _onElementChanged(element: ConfigElement, reason: 'widgetChange' | 'groupChange'): void {
     const config = this.appConfig!
     for (const section of [config.widgetOnScreen, config.widgetPool]) {
@@ -295,7 +299,8 @@ export default class ConfigManager {
       pool.groups = withPart(pool.groups, controlledGroups, change.groups)
     }
     this.configLoader.addNeedValues(config)
-    // The only one goes on with all that comes, also while it is still on its way.
+    // If there is only one controller, it may keep "all", so that it also gets widgets that are added later. It may
+    // still be loading now.
     if (controller && (length > 1 || controlledWidgets !== 'all' || controlledGroups !== 'all')) {
       controller.controlledWidgets = (change.widgets ?? []).map(({ id }) => id)
       controller.controlledGroups = (change.groups ?? []).map(({ id }) => id)
@@ -365,7 +370,7 @@ export default class ConfigManager {
     this.publish('styleChange', style)
   }
 
-  /** The configuration under a new theme: what the user set up stays, the theme brings its own places. */
+  /** Applies a new theme: its layout replaces the previous one, and what the user set up stays. */
   async _getAppConfigFromTheme(theme: ChosenTheme): Promise<AppConfig> {
     const base = cleanConfig(this.appConfig!)
     base.mode = this.urlParams['mode'] as AppConfig['mode']
@@ -419,7 +424,7 @@ export default class ConfigManager {
     pool.groups = [...own(groups), ...keptGroups]
   }
 
-  /** A widget that stands on the new theme's screen and may be there once only isn't in the pool as well. */
+  /** Leaves out widgets that the new theme has on the screen, if only one of them is allowed. */
   _getPoolWidgetsWithoutDuplicated(widgets: WidgetElement[], onScreen: WidgetElement[]): WidgetElement[] {
     const placed = new Set(onScreen.filter((entry) => entry.uri).map(nameOf))
     return widgets.filter((widget) => {
@@ -451,7 +456,7 @@ function nameOf(element: WidgetElement): string {
   return element.name ?? shared.getWidgetNameFromUri(element.uri ?? '')
 }
 
-/** What others control stays beside a controller's new part. */
+/** Replaces the part that one controller shows, and keeps what the others show. */
 function withPart<T extends ConfigElement>(
   elements: T[] = [],
   controlled: string[] | 'all',
@@ -462,12 +467,14 @@ function withPart<T extends ConfigElement>(
   return [...elements.filter(({ id }) => !gone.includes(id)), ...part]
 }
 
-/** A panel that stands beside its icon shares the icon's position record. */
+/** Whether an element's panel opens at its icon. Then both share one `position` object. */
 function isPanelAtElement(element: ConfigElement): boolean {
   return 'position' in element && !!element.position && element.panel?.position === element.position
 }
 
-/** A copy of the configuration, in the places of another layout; panels go along with their icons or the pool. */
+/**
+ * Copies the configuration with the positions of another layout. Panels move with their icons or with the pool's panel.
+ */
 function withLayout(config: AppConfig, layout?: LayoutConfig): AppConfig {
   const moved = mixinAppConfigPosition(config, layout)
   const { widgets = [], groups = [], panel } = moved.widgetPool ?? {}
@@ -503,7 +510,7 @@ function completeOnScreen(section: Section): void {
   const panel = completePanel(section)
   for (const widget of section.widgets ?? []) {
     const position = completePosition(widget)
-    // The panel follows its icon: both have the same record.
+    // The panel moves with its icon, because both share this `position` object.
     if (widget.inPanel && !widget.panel) widget.panel = { ...reCreateObject(panel), position }
     else if (widget.inPanel && widget.panel && isEqual(widget.panel.position, position))
       widget.panel.position = position
@@ -538,7 +545,7 @@ function completeGroup(group: GroupElement, index: number): void {
     : 'kesto/images/group_icon.png'
 }
 
-/** The pool's order, unless one is set; an entry that was added to it without a place comes last. */
+/** Numbers the pool's entries in order. If they are already numbered, new ones come last. */
 function numberPool({ widgets = [], groups = [] }: Section): void {
   const first = [widgets[0], groups[0]].filter((entry) => entry !== undefined)
   if (!first.some((entry) => entry.index === undefined)) {

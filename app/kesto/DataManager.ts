@@ -32,7 +32,7 @@ export default class DataManager {
     if (keepHistory) (entry.history ??= []).push(data)
   }
 
-  /** Answers on the bus, so every widget that listens to the publisher hears it. */
+  /** Publishes the stored data as a topic, so every widget that listens to the publisher receives it. */
   onFetchData(widgetId?: string): void {
     if (widgetId === 'framework') this.answer('framework', 'framework')
     else if (widgetId) this.answer(widgetId, nameOf(widgetId))

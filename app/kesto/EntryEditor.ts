@@ -5,19 +5,19 @@ import Popup from './controls/Popup'
 export interface EntryDialogOptions {
   title: string
   width: number
-  /** Takes the entry, and closes the dialog when that went well. */
+  /** Called by the OK button. Saves the entry, and closes the dialog if that succeeded. */
   onOk(): void
   onClose?(): void
 }
 
 type Words = Texts & Record<'ok' | 'cancel', string>
 
-/** Base of what edits one entry of a settings page's list, in a dialog of its own. */
+/** Base class for editing one entry of a settings page's list, in its own dialog. */
 export default class EntryEditor<Nls extends Words = Words> extends BaseWidgetSetting<Nls> {
   /** Set by the dialog that shows this. */
   popup?: Popup
 
-  /** Until `allowOk` says otherwise, there is nothing to take. */
+  /** Opens the dialog. Its OK button is disabled until `allowOk` enables it. */
   openDialog({ title, width, onOk, onClose }: EntryDialogOptions): Popup {
     const { nls } = this
     const popup = new Popup({

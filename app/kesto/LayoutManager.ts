@@ -34,7 +34,7 @@ interface Options {
   urlParams: Record<string, string | string[]>
 }
 
-/** What stands on the screen and can be marked by the builder. */
+/** A control on the screen that the builder can highlight. */
 type Placed = Control & { configId?: string }
 
 const themeSheets = { common: 'theme_common_style', current: 'theme_current_style' }
@@ -54,19 +54,19 @@ export default class LayoutManager extends Control {
   widgetPlaceholders: WidgetPlaceholder[] = []
   preloadWidgetIcons: OnScreenWidgetIcon[] = []
   preloadGroupPanels: BaseWidgetPanel[] = []
-  /** Elements that the builder may make visible later. */
+  /** Hidden elements, which the builder may show later. */
   invisibleWidgetIds: string[] = []
   openAtStartWidget?: string
-  /** Counts the themes, so that what belongs to an earlier one and arrives late is dropped. */
+  /** Counts the layouts, so that anything that finishes loading for an earlier one is ignored. */
   #era = 0
-  /** The map doesn't wait for the theme; what stands on the map does. */
+  /** Resolves when the theme has loaded. The map doesn't wait for this, but the widgets on it do. */
   #theme: Promise<void> = Promise.resolve()
-  /** The first map shows, or can't come. */
+  /** Resolves when the first map has loaded or failed. */
   #mapSeen = new Promise<void>((resolve) => {
     for (const name of ['mapLoaded', 'mapCreatedFailed'] as const) topic.subscribe(name, () => resolve())
   })
   #titleBar?: HTMLElement
-  /** What the controllers had open when the map went. */
+  /** The widgets that each controller had open when the map was destroyed. */
   #openedIds = new Map<string, string[]>()
 
   static getInstance(options?: Options, domId?: string): LayoutManager {
@@ -98,13 +98,13 @@ export default class LayoutManager extends Control {
     this._loadMap(config)
   }
 
-  /** A theme or sheet that can't be loaded is named to the user, and the page goes on without it. */
+  /** Loads the theme. If a part of it is missing, the user is notified, and the page works without it. */
   private async loadTheme(config: LiveAppConfig): Promise<void> {
     const name = config.theme?.name
     if (!name) return
     room.setPlaces()
     const named = (theme: unknown) => name === this.appConfig?.theme?.name && room.setPlaces(theme as Theme)
-    // Only the tools need its code, and while that runs, no map is drawn.
+    // Load the theme's code after the map: only the tools need it, and running it would delay the map.
     const loading = this.#mapSeen
       .then(() => loadModule(`themes/${name}/main`))
       .then(named, (error) => {
@@ -117,7 +117,7 @@ export default class LayoutManager extends Control {
         console.error(result.reason)
         reportMissing((result.reason as Error).message)
       }
-    // Another theme may have been chosen meanwhile.
+    // The user may have selected another theme in the meantime.
     const latest = this.appConfig
     if (!this.map && latest && name === latest.theme?.name) {
       this.#titleBar?.remove()
@@ -141,7 +141,7 @@ export default class LayoutManager extends Control {
     Object.assign(element.style, {
       position: 'absolute',
       backgroundColor: '#EEEEEE',
-      // A panel pushed over the edge doesn't pull the map along when it takes the focus.
+      // Focusing a panel that is partly outside the map must not scroll the map.
       overflow: 'clip',
       minWidth: '1px',
       minHeight: '1px',
@@ -159,14 +159,14 @@ export default class LayoutManager extends Control {
   async onMapLoaded(map: CorvaneMap): Promise<void> {
     this.map = map
     this.panelManager.setMap(map)
-    // The builder may have had everything laid out anew while the map was on its way.
+    // The builder may have laid out everything again while the map was loading.
     this.destroyPlaced()
     const era = this.#era
     await settleWithin(kestoConfig.timeout, [this.#theme])
     if (era === this.#era) await this._loadPreloadWidgets(this.appConfig!)
   }
 
-  /** Also told of the same map again, after its saved state was restored; then everything still stands. */
+  /** This is also called for the same map after its saved state was restored. Then there is nothing to do. */
   async onMapChanged(map: CorvaneMap): Promise<void> {
     if (map === this.map) return
     await this.onMapLoaded(map)
@@ -176,7 +176,7 @@ export default class LayoutManager extends Control {
     }
   }
 
-  /** Widgets are bound to the map that they were made with, so all of them are made anew for the next. */
+  /** Destroys all widgets, because each belongs to the map it was created with. The next map gets new ones. */
   onBeforeMapDestory(): void {
     const controllers = this.widgetManager.getControllerWidgets() as PoolController[]
     this.#openedIds = new Map(
@@ -186,15 +186,12 @@ export default class LayoutManager extends Control {
     this.map = undefined
   }
 
-  /**
-   * Everything on the screen, side by side; one that fails leaves the others standing, and one that takes long
-   * joins them later.
-   */
+  /** Loads everything on the screen in parallel. If an element fails or is slow, the others still appear. */
   async _loadPreloadWidgets(config: LiveAppConfig): Promise<void> {
     const era = this.#era
     console.time('Load widgetOnScreen')
     const loading = new LoadingShelter()
-    // The map that shows through answers already.
+    // The map is visible behind the indicator, and can already be used.
     loading.domNode.style.pointerEvents = 'none'
     loading.placeAt(this)
     loading.startup()
@@ -249,7 +246,7 @@ export default class LayoutManager extends Control {
     return placeholder
   }
 
-  /** The numbers follow the order of the elements. */
+  /** Numbers the placeholders in the order of their elements. */
   _updatePlaceholder(config: LiveAppConfig): void {
     const order = (config.widgetOnScreen.widgets ?? []).map((element) => element.id)
     this.widgetPlaceholders.sort((a, b) => order.indexOf(a.configId) - order.indexOf(b.configId))
@@ -292,7 +289,7 @@ export default class LayoutManager extends Control {
     return panel
   }
 
-  /** Where a deployment hangs in its own code for after the start. */
+  /** Runs the code that a deployment can add for after the start. */
   _doPostLoad(): void {
     loadModule('dynamic-modules/postload').catch((error) => console.error(error))
   }
@@ -321,7 +318,7 @@ export default class LayoutManager extends Control {
     this.#theme = this.loadTheme(config)
     await settleWithin(kestoConfig.timeout, [this.#theme])
     this._changeMapPosition(this.appConfig!)
-    // While there is no map, its arrival has everything laid out.
+    // If there is no map yet, everything is laid out when it has loaded.
     if (era !== this.#era || !this.map) return
     await this._loadPreloadWidgets(this.appConfig!)
   }
@@ -336,7 +333,7 @@ export default class LayoutManager extends Control {
 
   _onLayoutChange(config: LiveAppConfig): void {
     this._changeMapPosition(config)
-    // Bars along the map's edges take their room again.
+    // This makes the bars along the map's edges reserve their space again.
     if (config.map.position) topic.publish('changeMapPosition', config.map.position)
     const positionOf = (id?: string) =>
       (config.getConfigElementById(id ?? '') as WidgetElement | undefined)?.position
@@ -346,7 +343,7 @@ export default class LayoutManager extends Control {
     }
     for (const widget of this.widgetManager.getOnScreenOffPanelWidgets()) {
       const position = positionOf(widget.id)
-      // A closeable one stands where its icon put it.
+      // A closeable widget stays next to its icon.
       if (position && !widget.closeable) widget.setPosition(position)
     }
     for (const panel of this.preloadGroupPanels) {
@@ -362,7 +359,7 @@ export default class LayoutManager extends Control {
     if (element.isController) return this._reloadControllerWidget(config, id)
 
     const again: Promise<unknown>[] = []
-    /** Lays the element out anew, or remembers that it is hidden. */
+    /** Lays out the element again, or notes that it is hidden. */
     const replace = (then?: (placed: Placed | undefined) => void) => {
       if (element.visible === false) {
         if (!this.invisibleWidgetIds.includes(id)) this.invisibleWidgetIds.push(id)
@@ -419,13 +416,13 @@ export default class LayoutManager extends Control {
     await Promise.all(concerned.map((controller) => this._reloadControllerWidget(config, controller.id)))
   }
 
-  /** A controller comes back with the widgets that it had open. */
+  /** Creates a controller again, and reopens the widgets that it had open. */
   async _reloadControllerWidget(config: LiveAppConfig, id: string): Promise<void> {
     const controller = this.widgetManager.getWidgetById(id) as PoolController | undefined
     if (!controller) return
     const openedIds = controller.getOpenedIds()
     const { windowState } = controller
-    // The controller may know the new pool already; what has left it has to go as well.
+    // The controller may already know the new pool, so also close what is no longer in it.
     const { widgets = [], groups = [] } = this.appConfig?.widgetPool ?? {}
     const gone = [...widgets, ...groups].filter((entry) => !config.getConfigElementById(entry.id))
     for (const entry of [...controller.getAllConfigs(), ...gone]) this.closeForGood(entry)
@@ -458,7 +455,7 @@ export default class LayoutManager extends Control {
     await Promise.all(concerned.map(({ id }) => this._reloadControllerWidget(config, id)))
   }
 
-  /** The map manager follows the configuration by itself; all else is laid out as with a new theme. */
+  /** Lays out everything as with a new theme, except the map, which `MapManager` updates. */
   async _onResetConfig(config: LiveAppConfig): Promise<void> {
     this.showLoadingPage(config)
     await this._onThemeChange(config)
@@ -503,7 +500,7 @@ export default class LayoutManager extends Control {
     }
   }
 
-  /** Opens what stands on the screen, in whatever form. */
+  /** Opens an element on the screen, whether it is an icon, a group, or a widget. */
   _onOpenWidgetRequest(id: string): void {
     const icon = this.preloadWidgetIcons.find((entry) => entry.configId === id)
     if (icon?.state === 'closed') icon.switchToOpen()
@@ -512,7 +509,7 @@ export default class LayoutManager extends Control {
     if (!icon && !panel) this.widgetManager.openWidget(id)
   }
 
-  /** All that the layout placed; what is still on its way will find that its time has passed. */
+  /** Destroys everything that was laid out. Whatever is still loading will be ignored. */
   private destroyPlaced(): void {
     this.#era++
     for (const icon of this.preloadWidgetIcons.splice(0)) icon.destroy()
@@ -529,14 +526,14 @@ interface ActionInfo {
   data?: unknown
 }
 
-/** Takes the entries of one element out of a list. */
+/** Removes the controls of one element from a list, and returns them. */
 function takeOut<T extends Placed>(list: T[], id: string): T[] {
   const taken = list.filter((entry) => entry.configId === id)
   for (const entry of taken) list.splice(list.indexOf(entry), 1)
   return taken
 }
 
-/** Where everything in a group is hidden, its panel would be an empty one. */
+/** Whether a group has a visible widget. Otherwise, its panel would be empty. */
 function hasShown({ visible, widgets }: GroupElement): boolean {
   return visible !== false && widgets.some((widget) => widget.visible !== false)
 }
@@ -550,7 +547,7 @@ function showImage(id: string, image: LoadingImage = {}): void {
   element.style.height = shown ? `${image.height ?? 0}px` : '0px'
 }
 
-/** The names of a theme and its style must not lead out of the application's folders. */
+/** Loads a style sheet. The names of the theme and its style must not lead out of the application's folders. */
 async function loadSheet(id: string, path: string, beforeId?: string): Promise<unknown> {
   if (!isOwnFile(path)) throw new Error(`There is no style sheet ${path}.`)
   return loadStyleLink(id, path, beforeId)

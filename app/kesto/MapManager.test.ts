@@ -48,7 +48,7 @@ const setPhone = (isPhone: boolean) => {
   appInfo.isRunInMobile = isPhone
   window.dispatchEvent(new Event('resize'))
 }
-/** One button in each pop-up, whether that is on the map or not. */
+/** The button with this name in both pop-ups, including the one that isn't on the map. */
 const buttons = (name: string) =>
   [
     manager.getMapInfoWindow().bigScreen!.domNode,
@@ -58,7 +58,7 @@ const shown = (name: string) => buttons(name).map(({ style }) => style.display !
 
 afterEach(() => vi.restoreAllMocks())
 
-it('shows the configured map with a pop-up for each form of the page', async () => {
+it('shows the configured map, and switches between a pop-up for phones and one for larger pages', async () => {
   manager.showMap()
   await next('mapLoaded')
   const map = manager.map!
@@ -72,7 +72,7 @@ it('shows the configured map with a pop-up for each form of the page', async () 
   expect(map.infoWindow).toBe(bigScreen)
 })
 
-it('adds layers of a configured list, and names a kind that it does not know', async () => {
+it('creates layers of each configured type, and logs an unknown type', async () => {
   const map = manager.map!
   const error = vi.spyOn(console, 'error').mockReturnValue()
   const url = `${services}/server/rest/services`
@@ -95,7 +95,7 @@ it('adds layers of a configured list, and names a kind that it does not know', a
   for (const type of Object.keys(kinds)) map.removeLayer(map.getLayer(`own-${type}`)!)
 })
 
-it('offers related records and editing where the selected feature has them', async () => {
+it('offers related records and editing only if the selected feature supports them', async () => {
   const map = manager.map!
   const requests = map.getLayer('requests') as FeatureLayer
   const { features } = await requests.queryFeatures({ where: 'OBJECTID < 3' })
@@ -120,14 +120,14 @@ it('offers related records and editing where the selected feature has them', asy
     expect([info.id, ids]).toEqual(['requests', [features[0]!.attributes['OBJECTID']]])
     expect(widget.reClickMap.mock.calls[0]![0].graphic).toBe(features[0])
 
-    // An answer about the feature before doesn't count any more.
+    // A late response about the previous feature is ignored.
     popup.select(1)
     for (const feature of others) projects.add(feature)
     popup.setFeatures(others)
     await new Promise((resolve) => setTimeout(resolve, 200))
     expect(shown('relationship')).toEqual([false, false])
     expect(shown('edit')).toEqual([true, true])
-    // Without a feature there is nothing to do with it.
+    // Without a selected feature, there is nothing to edit.
     popup.clearFeatures()
     expect(shown('edit')).toEqual([false, false])
     popup.hide()
@@ -135,14 +135,14 @@ it('offers related records and editing where the selected feature has them', asy
   setPhone(false)
 })
 
-it('offers what was seen last time, and restores it on the same map', async () => {
+it('offers the state of the last visit, and restores it on the same map', async () => {
   const map = manager.map!
   await expect.poll(() => manager.layerInfosObj).toBeTruthy()
   manager.layerInfosObj!.getLayerInfoById('land')!.setTopLayerVisible(false)
   const { mobile, bigScreen } = manager.getMapInfoWindow()
   window.dispatchEvent(new Event('pagehide'))
   change(configOf('demonstration'))
-  // Whoever leaves before the saved state was looked at doesn't lose it.
+  // Leaving the page before the saved state was checked doesn't overwrite it.
   await next('mapChanged')
   window.dispatchEvent(new Event('pagehide'))
   expect(manager.map).not.toBe(map)
@@ -163,7 +163,7 @@ it('offers what was seen last time, and restores it on the same map', async () =
   expect(buttons('edit').length).toBe(2)
 })
 
-it('makes one map of two changes, and none of a failed one', async () => {
+it("creates only one map after two quick changes, and leaves none if the map can't be loaded", async () => {
   const error = vi.spyOn(console, 'error').mockReturnValue()
   change(configOf('world-cities'))
   change(configOf('united-states'))

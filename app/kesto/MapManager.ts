@@ -39,7 +39,7 @@ import room from './room'
 import showFailedLayers from './showFailedLayers'
 import tokenUtils from './tokenUtils'
 
-/** The pair of pop-ups that every map has. */
+/** The two pop-ups that every map has, for phones and for larger pages. */
 export interface PopupUnion {
   mobile?: PopupMobile
   bigScreen?: InfoWindowBase
@@ -55,15 +55,17 @@ interface LayerConfig {
   [option: string]: unknown
 }
 
-/** With one of these the address places the map, and nothing is offered to be restored. */
+/** If the URL has one of these parameters, it sets the view, and restoring the last visit isn't offered. */
 const placingParameters = ['extent', 'center', 'marker', 'find', 'query', 'scale', 'level']
 
 let instance: MapManager | undefined
 
-/** The windows that show on a map. */
+/** The pop-ups that are open on each map. */
 const shown = new WeakMap<CorvaneMap, Set<InfoWindowBase>>()
 
-/** The tools on the map lie above it, but below its pop-ups: these have their own place in the page's order. */
+/**
+ * Shows a pop-up above the tools, which are above the map. For this, the map has no stacking context while one is open.
+ */
 function liftWhileShown(popup: InfoWindowBase, map: CorvaneMap): Handle {
   const windows = shown.get(map) ?? new Set()
   shown.set(map, windows)
@@ -91,11 +93,11 @@ export default class MapManager {
   _mapInfoWindow?: InfoWindowBase
   _mapMobileInfoWindow?: PopupMobile
   #hadMap = false
-  /** What the map was made with. */
+  /** The levels that the map was created with. */
   #levels: MapOptions['lods']
-  /** Until the last visit's state was looked at, nothing may be written over it. */
+  /** Whether the state of the last visit still has to be checked. Until then, it must not be overwritten. */
   #isStateUnread = false
-  /** What tools have put in the place of the map's own pop-ups; the last one stands there. */
+  /** Windows that tools have opened instead of the map's own pop-ups. The last one is used. */
   #guests: InfoWindowBase[] = []
 
   static getInstance(
@@ -122,7 +124,7 @@ export default class MapManager {
     window.addEventListener('resize', () => this.onWindowResize())
     followPrinting(() => ({ title: stripHTML(this.appConfig.title), map: this.map }))
     handDown(() => this.stateOfMap())
-    // Phones leave a page without "beforeunload", often for good once it is hidden.
+    // Phones don't fire "beforeunload", and often never return to a page that was hidden.
     window.addEventListener('beforeunload', () => this.onBeforeUnload())
     window.addEventListener('pagehide', () => this.onBeforeUnload())
     document.addEventListener('visibilitychange', () => {
@@ -172,7 +174,7 @@ export default class MapManager {
       if (signal.aborted) response.map.destroy()
       return response
     } catch (error) {
-      // A configured window that no map took would stand on the page.
+      // A configured info window that no map uses would stay on the page.
       const infoWindow = mapOptions['infoWindow'] as InfoWindow | undefined
       if (!infoWindow?.map) infoWindow?.destroy()
       if (!signal.aborted) topic.publish('mapCreatedFailed')
@@ -183,7 +185,7 @@ export default class MapManager {
 
   private whyNoMap(error: Error): string {
     const { notCreated, noMap } = this.nls.mapManager
-    // So a portal says that it has no such item, or none for this user.
+    // Portals respond with these codes if they don't have the item, or not for this user.
     const isRefused = error instanceof ServiceError && [400, 403, 404, 498, 499].includes(Number(error.code))
     return isRefused
       ? notCreated.replace('${map}', () => this.appConfig.map.itemId!)
@@ -207,7 +209,7 @@ export default class MapManager {
     showFailedLayers(map, response.errors)
   }
 
-  /** Tells the map interface which services the application has. */
+  /** Sets the application's services as the map API's defaults. */
   private nameServices(): void {
     const { defaults } = config
     const { geometryService, map } = this.appConfig
@@ -216,7 +218,7 @@ export default class MapManager {
     defaults.geoRSSService ||= `${portalUrlUtils.getStandardPortalUrl(map.portalUrl ?? '')}/sharing/rest/rss`
   }
 
-  /** The configured options as the map takes them, on a copy. */
+  /** Converts the configured options to those that the map expects, without changing them. */
   private prepareOptions(): Record<string, unknown> {
     const configured = (this.appConfig.map.mapOptions ??= {})
     if (!configured.lods?.length) delete configured.lods
@@ -230,14 +232,17 @@ export default class MapManager {
       const node = document.createElement('div')
       this.element.append(node)
       const control = new InfoWindow(infoWindow, node)
-      // That also hides it until there is a map.
+      // This also hides it until there is a map.
       control.startup()
       options['infoWindow'] = control
     }
     return options
   }
 
-  /** A link's level is among the configured options by now. It is for what the link shows: home has the map's own. */
+  /**
+   * Separates the zoom level of the URL, which is among the configured options by now, from the map's own. The URL's is
+   * for the first view, and the map's own is for the home view.
+   */
   private splitView({ zoom, scale }: MapOptions): Partial<CorvaneMapOptions> {
     const { urlParams, appConfig, appStateManager } = this
     const firstView = reopened?.view ?? MapUrlParamsHandler.viewIn(urlParams)
@@ -289,7 +294,7 @@ export default class MapManager {
     }
   }
 
-  /** Few visits begin with it, so it comes by itself. */
+  /** Asks whether to restore the last visit's state. The dialog is loaded on demand, because few visits need it. */
   private async offerState(map: CorvaneMap, state: AppState): Promise<void> {
     const { default: AppStatePopup } = await import('./controls/AppStatePopup')
     if (map !== this.map) return
@@ -309,7 +314,7 @@ export default class MapManager {
     prompt.own(room.standFree(prompt.domNode))
   }
 
-  /** Tells at the map's edge that layers are being drawn. */
+  /** Shows at the map's edge whether layers are updating. */
   private addUpdateIndicator(map: CorvaneMap): void {
     const container = document.createElement('div')
     container.className = 'load-container'
@@ -327,7 +332,7 @@ export default class MapManager {
     map.on('unload', () => container.remove())
   }
 
-  /** Adds a layer of a configured list; a type that isn't known adds none. */
+  /** Adds a layer from a configured list. Unknown types are logged and skipped. */
   async createLayer(map: CorvaneMap, dimension: '2D' | '3D', config: LayerConfig): Promise<void> {
     const kind = `${dimension}_${config.type}`
     if (!isKnown(kind)) {
@@ -351,7 +356,7 @@ export default class MapManager {
     return { mobile: this._mapMobileInfoWindow, bigScreen: this._mapInfoWindow }
   }
 
-  /** A pair of windows for a new map, and the right one of them on the map. */
+  /** Sets up both pop-ups for a new map, and uses the one for the current page size. */
   resetInfoWindow(isNewMap: boolean): void {
     const { map } = this
     if (!map) return
@@ -373,7 +378,7 @@ export default class MapManager {
     this.isMobileInfoWindow = wanted === this._mapMobileInfoWindow
   }
 
-  /** Puts a tool's window in the place of the map's pop-ups, on small screens too, until the handle is removed. */
+  /** Shows a tool's window instead of the map's pop-ups, even on phones, until the handle is removed. */
   replaceInfoWindow(guest: InfoWindowBase): Handle {
     this.#guests.push(guest)
     this.resetInfoWindow(false)
@@ -389,8 +394,8 @@ export default class MapManager {
   }
 
   /**
-   * Puts a tool's window on the map beside its pop-ups, until the handle is removed: what is typed there stays,
-   * whatever opens one.
+   * Shows a tool's window on the map besides its pop-ups, until the handle is removed. Opening a pop-up doesn't close
+   * it, so that no input is lost.
    */
   addWindow(own: InfoWindowBase): Handle {
     const map = this.map!
@@ -449,11 +454,11 @@ export default class MapManager {
     const { map } = this
     if (map) {
       topic.publish('beforeMapDestory', map)
-      // From here on there is none, whether or not the next one can be made.
+      // From now on there is no map, even if the next one can't be created.
       this.map = undefined
       this.layerInfosObj = undefined
       map.destroy()
-      // One of the two isn't the map's own at the moment, and the phone's has parts beside the map.
+      // The map currently uses only one of the two, and the phone's has parts outside the map.
       this._mapInfoWindow?.destroy()
       this._mapMobileInfoWindow?.destroy()
       this._mapInfoWindow = this._mapMobileInfoWindow = undefined
@@ -467,7 +472,10 @@ export default class MapManager {
   }
 }
 
-/** Whether the user would see another part of the map, or other layers; the window may have another shape by now. */
+/**
+ * Whether restoring a state would show another part of the map, or other layers. If the window's shape has changed,
+ * only the width or the height can be the same.
+ */
 function wouldChange({ chosenView }: CorvaneMap, model: LayerInfos, { extent, layers }: AppState): boolean {
   let differs = false
   model.traversal((info) => {

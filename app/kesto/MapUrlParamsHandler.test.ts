@@ -47,7 +47,7 @@ const place = () => {
 }
 const reaches = (x: number, y: number) => expect.poll(place, { message: said.join() }).toEqual([x, y])
 
-it('goes to the place that the address names, in any reference system', async () => {
+it('shows the extent or center that the URL specifies, in any coordinate system', async () => {
   apply({ extent: '-120;30;-100;40' })
   await expect.poll(() => place()[0], { message: said.join() }).toBe(-110)
   apply({ center: '10,50', marker: '20;20' })
@@ -56,7 +56,7 @@ it('goes to the place that the address names, in any reference system', async ()
   await reaches(10, 50)
   apply({ center: '20.5deg;-30.25;abc' })
   await reaches(20.5, -30.25)
-  // Metres of a zone, which only the geometry service knows.
+  // Meters in a UTM zone, which only the geometry service can convert.
   apply({ center: '500000;4649776;32633' })
   await reaches(15, 42)
   apply({ extent: '490000,4600000,510000,4699552,32633' })
@@ -64,7 +64,7 @@ it('goes to the place that the address names, in any reference system', async ()
   expect(said).toEqual([])
 })
 
-it('leaves the map to whoever moves or zooms it before the place is known', async () => {
+it("doesn't move the map if the user has moved or zoomed it before the location is known", async () => {
   const [here, level] = [place(), map.getLevel()]
   for (const [index, [name, value]] of Object.entries({
     center: '10,50',
@@ -77,7 +77,7 @@ it('leaves the map to whoever moves or zooms it before the place is known', asyn
   }
 })
 
-it('says what is wrong with an address, or passes over it, and the map stays', async () => {
+it("logs or ignores invalid parameters, and doesn't move the map", async () => {
   const before = place()
   for (const [name, value, line] of [
     ['extent', '', 'Wrong extent parameters.'],
@@ -102,7 +102,7 @@ it('says what is wrong with an address, or passes over it, and the map stays', a
   expect(place()).toEqual(before)
 })
 
-it('puts a pin with its label on the place, and shows the title as plain text', async () => {
+it('shows a pin with its label at the location, and the title as plain text', async () => {
   apply({ marker: '10;50;;<b>Here</b>;https://nowhere.invalid/pin.png;Home' })
   await reaches(10, 50)
   const layer = map.getLayer(map.graphicsLayerIds.at(-1)!) as GraphicsLayer
@@ -117,7 +117,7 @@ it('puts a pin with its label on the place, and shows the title as plain text', 
   await expect.poll(() => popup.domNode.textContent).toContain('<b>Here</b>')
 })
 
-it('hands a text to whoever searches', () => {
+it("publishes a search text for the page's search boxes", () => {
   const published = vi.fn()
   const handle = topic.subscribe('publishData', published)
   apply({ find: 'Library Square' })
@@ -125,7 +125,7 @@ it('hands a text to whoever searches', () => {
   expect(published).toHaveBeenCalledWith('framework', 'framework', { searchString: 'Library Square' }, true)
 })
 
-it('finds features by a clause or by a value, and shows them in the pop-up', async () => {
+it("finds features by a clause or a field's value, and shows them in the pop-up", async () => {
   const popup = map.infoWindow as PopupBase
   apply({ query: 'citizen requests;OBJECTID=3' })
   await expect.poll(() => popup.isShowing, { message: said.join() }).toBe(true)
@@ -139,11 +139,11 @@ it('finds features by a clause or by a value, and shows them in the pop-up', asy
   await expect.poll(() => popup.isShowing, { message: said.join() }).toBe(true)
   expect(popup.features!.every(({ attributes }) => attributes['ZONE'] === 'I-1')).toBe(true)
   expect(popup.features!.length).toBeGreaterThan(5)
-  // Codes have their names, as after a click.
+  // The pop-up shows the names of codes, as after a click.
   await expect.poll(() => popup.domNode.textContent).toContain('Industrial')
 })
 
-it('finds features of a layer that comes late', async () => {
+it('finds features of a layer that is added later', async () => {
   apply({ query: 'late;OBJECTID=3' })
   await expect.poll(() => said.join()).toBe('Invalid layer name or id.')
   const { url } = map.getLayer('requests') as FeatureLayer

@@ -40,7 +40,9 @@ const defaultPin = {
 
 type Handler = (value: string, map: CorvaneMap) => unknown
 
-/** Lets a link place the map and point at things: the first of these parameters that is there counts. */
+/**
+ * The URL parameters that set the map's view or show something on it. Only the first of these that is present counts.
+ */
 const handlers: Record<string, Handler> = {
   extent: showExtent,
   center: showCenter,
@@ -49,7 +51,7 @@ const handlers: Record<string, Handler> = {
   query: showQuery,
 }
 
-/** On a page that comes in the place of another one the map stands as its user left it. */
+/** Used after the page was reopened: the map keeps the view that the user left. */
 const laterHandlers: Record<string, Handler> = {
   marker: drawMarker,
   ...(!reopened?.who && { find, query: showQuery }),
@@ -61,7 +63,7 @@ function parameterIn(urlParams: UrlParams): [name: string, value: string] | unde
 }
 
 const MapUrlParamsHandler = {
-  /** Returns at once; what has to be asked of services comes later, and no failure stops the map. */
+  /** Returns at once. Services are queried in the background, and no failure stops the map. */
   postProcessUrlParams(urlParams: UrlParams, map: CorvaneMap): void {
     const found = parameterIn(urlParams)
     if (!found) return
@@ -70,7 +72,7 @@ const MapUrlParamsHandler = {
     Promise.resolve(handle?.(value, map)).catch((error) => console.error(error))
   },
 
-  /** What a map is to show from the start, as far as the address says it without asking anybody. */
+  /** The view that the map starts with, if the URL specifies one that can be read without a request. */
   viewIn(urlParams: UrlParams): View {
     const [name, value = ''] = parameterIn(urlParams) ?? []
     const extent = name === 'extent' && readExtent(value)
@@ -83,10 +85,10 @@ const MapUrlParamsHandler = {
 
 export default MapUrlParamsHandler
 
-/** Open tools that look for what the address names in a box of their own. */
+/** Widgets that search for the URL's text in their own search box if they are open. */
 const finders = /^widgets\/(NearMe|DistrictLookup|RelatedTableCharts)\/Widget$/
 
-/** A box of the page looks for it, where there is one. */
+/** Passes the text to a search box on the page. If there is none, the map searches for it. */
 async function find(searchString: string, map: CorvaneMap): Promise<void> {
   topic.publish('publishData', 'framework', 'framework', { searchString }, true)
   let hasBox = false
@@ -108,7 +110,7 @@ async function find(searchString: string, map: CorvaneMap): Promise<void> {
   await search.search(searchString)
 }
 
-/** ";" separates; "," only where there is no ";" at all. */
+/** Splits at ";", or at "," if there is no ";". */
 function splitValue(value: string): string[] {
   const parts = value.split(';')
   return parts.length > 1 ? parts : value.split(',')
@@ -126,7 +128,7 @@ function readExtent(value: string): Extent | null {
   return isSound ? new Extent(...numbers, toReference(parts[4])) : null
 }
 
-/** A marker's coordinates are numbers as a whole, and more may follow. */
+/** For a marker, the coordinates have to be complete numbers, and more values may follow. */
 function readPoint(value: string, isMarker = false): Point | null {
   const parts = splitValue(value)
   const read = isMarker ? (part: string) => (part.trim() ? Number(part) : Number.NaN) : Number.parseFloat
@@ -156,7 +158,10 @@ async function showMarker(value: string, map: CorvaneMap): Promise<void> {
   if (point && isUnmoved()) await map.centerAt(point)
 }
 
-/** Whoever moves or zooms the map before a link's place is known isn't taken back to it. */
+/**
+ * Returns a function that tells whether the map is still where it was. If the user has moved or zoomed it, it doesn't
+ * jump to a location that is found late.
+ */
 function watch(map: CorvaneMap): () => boolean {
   const view = () => JSON.stringify(map.chosenView.extent)
   const before = view()
@@ -192,7 +197,7 @@ async function drawMarker(value: string, map: CorvaneMap): Promise<Point | undef
   return point
 }
 
-/** The given picture in its own size, or the framework's pin with its point on the place. */
+/** The given image at its own size, or the framework's pin with its tip at the location. */
 async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
   const size = image && (await getImagesSize(image).catch(() => undefined))
   if (image && size) return new PictureMarkerSymbol(image, ...size)
@@ -200,7 +205,7 @@ async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
   return new PictureMarkerSymbol(appUrl(url), width, height).setOffset(xoffset, yoffset)
 }
 
-/** Nothing comes back, and a line is written, where the geometry can't be brought into the map's system. */
+/** Returns undefined if the geometry can't be projected to the map's coordinate system. Errors are logged. */
 async function projectTo<T extends Extent | Point>(
   map: CorvaneMap,
   geometry: T,
@@ -227,7 +232,7 @@ function isUsable(geometry: Geometry): boolean {
   return geometry instanceof Point && Number.isFinite(geometry.x) && Number.isFinite(geometry.y)
 }
 
-/** Web Mercator ends before the poles. */
+/** Clips extents near the poles, which web Mercator doesn't reach. */
 function holdLatitudes<T extends Extent | Point>(geometry: T): T {
   const { spatialReference } = geometry
   if (!(geometry instanceof Extent) || !spatialReference.isGeographic()) return geometry
@@ -235,7 +240,7 @@ function holdLatitudes<T extends Extent | Point>(geometry: T): T {
   return new Extent(xmin, Math.max(ymin, -89.99), xmax, Math.min(ymax, 89.99), spatialReference) as T
 }
 
-/** Milliseconds after which nobody expects any more that the map goes to what a link names. */
+/** If a layer takes longer than this to load, the map no longer jumps to its features. In milliseconds. */
 const patience = 60_000
 
 async function showQuery(value: string, map: CorvaneMap, since = performance.now()): Promise<void> {
@@ -249,7 +254,7 @@ async function showQuery(value: string, map: CorvaneMap, since = performance.now
   const found = await findLayer(parts[0]!, layerInfos)
   if (!found) {
     console.error('Invalid layer name or id.')
-    // It may be one whose service is slow.
+    // The layer may still be loading.
     await changed
     if (performance.now() - since < patience) await showQuery(value, map, since)
     return
@@ -297,7 +302,7 @@ async function findLayer(
 const numberTypes = typesOf('number')
 const textTypes = ['String', 'OID'].map((type) => `corvaneFieldType${type}`)
 
-/** Field and value as a clause; the value can't end its literal. */
+/** Builds a clause from a field and a value. The value is escaped. */
 function compare(
   layer: Pick<FeatureLayer, 'fields' | 'url'>,
   fieldName: string,
@@ -326,7 +331,7 @@ async function showInPopup(
     map.addLayer(shown)
     for (const feature of features) shown.add(feature)
   }
-  // Also a layer that shows nothing on a click has something to tell of what was asked for.
+  // Queried features get a pop-up, even if their layer shows none on a click.
   const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
   const own = template && asRecordOf(layer, template)
   for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(own)

@@ -15,26 +15,26 @@ export interface Box extends Size {
   t: number
 }
 
-/** Floats over the map: on a desktop the user moves it by its title, and makes it larger by its corner. */
+/** A panel over the map. On a desktop, the user can move it by its title, and resize it by its corner. */
 export default abstract class MovablePanel extends BaseWidgetPanel {
   /** The smallest size that the user can give it. */
   abstract _originalBox: Size
   moveable?: Mover
   resizeHandle?: ResizeHandle
-  /** By how much the user pushed it over the edge. */
+  /** How many pixels of it the user has pushed over the right edge. */
   protected beyond = 0
   #handle?: HTMLElement
 
-  /** What the user drags it by, if anything. */
+  /** The element that the user drags the panel by, if any. */
   protected abstract get handle(): HTMLElement | undefined
 
-  /** What of its container it may cover. */
+  /** The part of its container that the panel may cover. */
   protected get room(): Box {
     const { clientWidth: w, clientHeight: h } = containerOf(this.position)
     return { l: 0, t: 0, w, h }
   }
 
-  /** Buttons of the title bar; a press on one neither drags the panel nor makes it the active one. */
+  /** Sets up the buttons of the title bar. Pressing one neither drags the panel nor activates it. */
   protected wire(
     buttons: [node: HTMLElement, name: 'close' | 'maximize' | 'fold', action: () => void][],
   ): void {
@@ -48,7 +48,7 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
     }
   }
 
-  /** Comes back in its normal state. */
+  /** Resets the panel, so that it reopens in its normal state. */
   override onClose(): void {
     if (this.windowState !== 'normal') super.onNormalize()
     super.onClose()
@@ -67,7 +67,10 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
     this.moveable.on('move-stop', () => this.onMoveStop())
   }
 
-  /** A quarter of its width stays in reach, so that it can be dragged back; a folded one stays there whole. */
+  /**
+   * Where the panel can be dragged to. A quarter of its width stays visible, so that it can be dragged back; a folded
+   * panel stays completely visible.
+   */
   private limits(): Box {
     const { left, top } = containerOf(this.position).getBoundingClientRect()
     const { l, t, w, h } = this.room
@@ -114,8 +117,8 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
 }
 
 /**
- * Where the user left it, moved in by as much as a smaller page asks for. What the user pushed over an edge, by
- * three quarters at most, stays there.
+ * Keeps a panel where the user left it, and moves it only as far as a smaller page requires. A panel that the user
+ * pushed over an edge, by up to three quarters of its width, stays there.
  */
 export function keepInside(box: Box, room: Size, beyond = 0) {
   const [least, most] = [Math.min(0, box.l), Math.max(0, room.w - box.w) + beyond]

@@ -23,10 +23,10 @@ interface IconOptions {
   map?: CorvaneMap
 }
 
-/** The icon whose widget is on its way. */
+/** The icon whose widget is loading. */
 let loading: OnScreenWidgetIcon | undefined
 
-/** Stands on the map for a widget or group, and opens and closes it. */
+/** An icon on the map that opens and closes a widget or group. */
 export default class OnScreenWidgetIcon extends Control {
   state: 'closed' | 'opened' = 'closed'
   configId: string
@@ -51,7 +51,7 @@ export default class OnScreenWidgetIcon extends Control {
     this.domNode.dataset['widgetName'] = ('name' in element && element.name) || ''
     this.showImage()
     this.listen(this.domNode, 'click', ({ detail }) => {
-      // A double click is meant as one.
+      // A double click counts as one click.
       if (detail < 2) this.onClick()
     })
     if (options.map) this.own(options.map.on('resize', () => this.onMapResize()))
@@ -62,13 +62,13 @@ export default class OnScreenWidgetIcon extends Control {
     else this.switchToClose()
   }
 
-  /** The widget opens beside the icon when it wants no panel. */
+  /** Whether the widget opens next to its icon, without a panel. */
   private get isOffPanel(): boolean {
     return 'inPanel' in this.widgetConfig && this.widgetConfig.inPanel === false
   }
 
   switchToOpen(): void {
-    // What isn't there yet can't be closed below.
+    // A widget that is still loading can't be closed by the code below.
     if (loading !== this) loading?.switchToClose()
     loading = this
     this.setState('opened')
@@ -100,7 +100,7 @@ export default class OnScreenWidgetIcon extends Control {
       this.widget = widget
       this.own(widget.on('close', () => this.onClosed()))
       widget.own(room.standFree(widget.domNode))
-      // Only an open widget has a size to place it by, and some grow when what they show has come.
+      // The position depends on the widget's size, which is known only once it is open, and may still grow.
       this.watchSize(() => this.placeWidget(widget), widget.domNode)
     }
     // Closed again while it was loading.
@@ -127,7 +127,7 @@ export default class OnScreenWidgetIcon extends Control {
     if (this.state === 'closed') void this.#panelManager.closePanel(panel)
   }
 
-  /** One that comes back by itself takes the place of what is open, too. */
+  /** A panel that reopens by itself also closes the others in its group. */
   private onOpening(panel: BaseWidgetPanel): void {
     if (this.state === 'opened') return
     this.setState('opened')
@@ -193,7 +193,7 @@ export default class OnScreenWidgetIcon extends Control {
     if (this.widget) this.placeWidget(this.widget)
     if (this.position.relativeTo !== 'map' || !this.panel || this.panel.state === 'closed') return
     const { width: _width, height: _height, ...anchor } = this.position
-    // A panel that the user put somewhere stays there.
+    // A panel that the user has moved stays there.
     if ((this.panel as { movedByUser?: boolean }).movedByUser) this.panel.resize()
     else this.panel.setPosition(anchor)
   }

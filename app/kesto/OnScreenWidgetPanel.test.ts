@@ -33,7 +33,7 @@ function iconOf(id: string, width: number): OnScreenWidgetIcon {
   )
 }
 
-test('of two icons clicked one right after the other only the last opens its panel', async () => {
+test('if two icons are clicked in quick succession, only the last one opens its panel', async () => {
   const [a, b] = [iconOf('a', 300), iconOf('b', 300)]
   a.onClick()
   b.onClick()
@@ -41,7 +41,7 @@ test('of two icons clicked one right after the other only the last opens its pan
   expect([a.state, b.state]).toEqual(['closed', 'opened'])
 })
 
-test('a panel can be made no smaller than it was, whatever its width', async () => {
+test("a panel can't be made smaller than it was at first, even if it was narrow", async () => {
   const icon = iconOf('a', 300)
   icon.onClick()
   await expect.poll(() => icon.panel?.state).toBe('active')
@@ -62,22 +62,22 @@ test.each([
   ['to the left of one at the right edge', { l: 950, t: 7 }, { w: 1000, h: 800 }, { left: 550, top: 50 }],
   ['at the edge of a narrow map', { l: 300, t: 7 }, { w: 620, h: 800 }, { left: 0, top: 50 }],
   ['not beyond the upper edge', { l: 7, t: 420 }, { w: 1000, h: 800 }, { left: 7, top: 0 }],
-])('a panel stands %s', (_, corner, room, place) => {
+])('a panel opens %s', (_, corner, room, place) => {
   expect(boxBesideIcon({ ...size, ...corner }, room)).toEqual({ ...place, width: 400, height: 410 })
 })
 
-test('on a right-to-left page its right edge stands at the icon', () => {
+test("on a right-to-left page, a panel's right edge lines up with its icon", () => {
   expect(boxBesideIcon({ ...size, l: 7, t: 7 }, { w: 1000, h: 800 }, true)).toMatchObject({
     left: 593,
     top: 50,
   })
 })
 
-test('a panel that the user moved stays, and inside when the page shrinks', () => {
+test('a panel that the user moved stays there, but moves inside if the page shrinks', () => {
   const box = { ...size, l: 900, t: 700 }
   expect(keepInside(box, { w: 1300, h: 1110 })).toMatchObject({ left: 900, top: 700 })
   expect(keepInside(box, { w: 800, h: 500 })).toMatchObject({ left: 800 - size.w, top: 500 - size.h })
-  // As far over the edge as the user pushed it.
+  // It stays as far over the edge as the user pushed it.
   expect(keepInside(box, { w: 800, h: 500 }, 100)).toMatchObject({ left: 900 - size.w })
   expect(keepInside({ ...box, l: -100 }, { w: 800, h: 500 })).toMatchObject({ left: -100 })
 })

@@ -17,13 +17,13 @@ const template = `
 
 const defaultSize = { w: 400, h: 410 }
 
-/** The framework's own panel: beside its icon on a desktop, docked by the panel manager on a phone. */
+/** The framework's default panel. It opens next to its icon on a desktop, and the panel manager docks it on a phone. */
 export default class OnScreenWidgetPanel extends MovablePanel {
-  /** Where the panel was made; also the smallest size it can be given. */
+  /** The panel's first position and size. The user can't make it smaller than that. */
   _originalBox: Box = { ...defaultSize, l: 0, t: 0 }
-  /** What the panel is placed by: its icon's corner and its own size. */
+  /** The panel's position is calculated from this: its icon's corner and its own size. */
   _positionInfoBox: Box = { ...defaultSize, l: 0, t: 0 }
-  /** Once the user has put it somewhere it stays there, as far as the page's size lets it. */
+  /** Whether the user has moved or resized the panel. Then it stays there, as far as the page's size allows. */
   movedByUser = false
 
   private titleNode = this.attached('titleNode')
@@ -44,7 +44,7 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     super.startup()
     this._normalizePositionObj(this.position)
     this._originalBox = this.boxOfPosition()
-    // The next handle knows the smallest size.
+    // The next resize handle gets the new minimum size.
     this.disableResizable()
     this.makePositionInfoBox()
     this._onResponsible(this._getPositionInfo())
@@ -57,7 +57,7 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     this._onResponsible(this._getPositionInfo())
   }
 
-  /** After a change of the page or the map, or of the panel's own size. */
+  /** Call this after the page or the map has changed its size, or with a new size for the panel. */
   override resize(size?: { w: number; h: number }): void {
     if (size) {
       this.movedByUser = true
@@ -87,7 +87,7 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     }
   }
 
-  /** Measures what is given from the right or the bottom, so that the panel has one corner. */
+  /** Converts a position from the right or bottom edge to one from the left and top. */
   _normalizePositionObj(position: Position): void {
     const container = containerOf(this.position)
     const { right, bottom, ...rest } = position
@@ -201,7 +201,7 @@ function finite(value: number | string | undefined): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : 0
 }
 
-/** Above or below the anchor's corner, whichever side has more room, and never cut off at an edge. */
+/** Places a panel above or below its icon, wherever there is more room, and never beyond the left or top edge. */
 export function boxBesideIcon(anchor: Box, room: { w: number; h: number }, rightToLeft = false) {
   let left = rightToLeft ? room.w - anchor.l : anchor.l
   let top = 5

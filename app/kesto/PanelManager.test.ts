@@ -7,13 +7,13 @@ import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
 
 const manager = PanelManager.getInstance()
 const { widgetManager } = manager
-/** A widget is handed over 50 ms after it was made. */
+/** `loadWidget` resolves 50 ms after the widget was created. */
 const widgetsToCome = () => new Promise((resolve) => setTimeout(resolve, 90))
 
 beforeEach(() => {
   freshPage().append(makeMapElement())
   vi.spyOn(console, 'info').mockImplementation(() => {})
-  // The panel of the trial has no theme with texts.
+  // The test panel logs a warning because it has no theme with texts.
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 afterEach(() => {
@@ -29,7 +29,7 @@ async function show(id: string, duration = 0) {
   return panel
 }
 
-test('without an animation every step has happened when the call returns', async () => {
+test('without an animation, every step has finished when the call returns', async () => {
   const panel = await show('a')
   expect(told).toEqual(['a_panel startup', 'a_panel onOpen', 'a_panel onActive', 'a startup', 'a onOpen'])
   told.length = 0
@@ -55,7 +55,7 @@ test('without an animation every step has happened when the call returns', async
   expect(told).toEqual([])
 })
 
-test('what a configuration calls a panel’s template is no markup', async () => {
+test("a template in a panel's configuration isn't inserted as HTML", async () => {
   const element = inTrialPanel(trialWidget('a'))
   const templateString = '<div><img src="x" alt="stranger"></div>'
   element.panel!.options = { ...element.panel!.options, templateString }
@@ -63,7 +63,7 @@ test('what a configuration calls a panel’s template is no markup', async () =>
   expect(domNode.querySelector('img')).toBeNull()
 })
 
-test('a second click doesn’t bring back a panel that fades away', async () => {
+test("clicking a button of a panel that is fading out doesn't bring the panel back", async () => {
   const panel = await show('a', 60)
   const fold = document.createElement('button')
   fold.addEventListener('click', () => manager.minimizePanel(panel))
@@ -74,7 +74,7 @@ test('a second click doesn’t bring back a panel that fades away', async () => 
   expect(panel.state).toBe('closed')
 })
 
-test('who opens a panel by keyboard goes on in it, and comes back when it closes', async () => {
+test('a panel that is opened by keyboard gets the focus, and returns it when it closes', async () => {
   const button = document.createElement('button')
   button.addEventListener('click', () => void show('a'))
   document.getElementById(kestoConfig.layoutId)!.prepend(button)
@@ -87,7 +87,7 @@ test('who opens a panel by keyboard goes on in it, and comes back when it closes
   expect(document.activeElement).toBe(button)
 })
 
-test('one panel is active and lies above the others; a destroyed one is not told', async () => {
+test('only one panel is active and above the others, and a destroyed panel is closed but not deactivated first', async () => {
   const a = await show('a')
   const b = await show('b')
   expect([a.state, a.domNode.style.zIndex, b.state, b.domNode.style.zIndex]).toEqual([
@@ -108,7 +108,7 @@ test('one panel is active and lies above the others; a destroyed one is not told
   ])
 })
 
-test('an active widget stands in the active panel, or there is none', async () => {
+test('activating a widget outside a panel deactivates the active panel, and vice versa', async () => {
   const a = await show('a')
   const b = await show('b')
   const outside = await widgetManager.loadWidget(trialWidget('c', { inPanel: false }))
@@ -132,7 +132,7 @@ test('an active widget stands in the active panel, or there is none', async () =
   ])
 })
 
-test('of requests during a fade the last one wins, and no step runs twice', async () => {
+test('during a fade, the last request wins, and no step runs twice', async () => {
   const panel = await manager.showPanel(inTrialPanel(trialWidget('a'), 60))
   expect([panel.state, told.includes('a_panel onOpen')]).toEqual(['opened', false])
   const opening = manager.openPanel(panel)
@@ -155,7 +155,7 @@ test('of requests during a fade the last one wins, and no step runs twice', asyn
   expect(told).toEqual(['a_panel onClose', 'a onClose'])
 })
 
-test('a group has a frame for each visible widget; one that fails leaves the others', async () => {
+test("a group has a frame for each visible widget, and one that fails doesn't affect the others", async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
   const group: GroupElement = {
     id: 'g',
@@ -179,7 +179,7 @@ test('a group has a frame for each visible widget; one that fails leaves the oth
   expect(panel.getWidgetById('b')).toMatchObject({ label: 'New', state: 'opened' })
 })
 
-test('a widget that failed to load is tried again when its panel opens again', async () => {
+test('a widget that failed to load is loaded again when its panel reopens', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(widgetManager, 'loadWidget').mockRejectedValueOnce(new Error('offline'))
   const panel = await show('a')
@@ -191,7 +191,7 @@ test('a widget that failed to load is tried again when its panel opens again', a
   expect(failure()).toBeNull()
 })
 
-test('what arrives after its time is closed, or not made at all', async () => {
+test('a widget that loads after its panel was closed stays closed, and destroyed panels never appear', async () => {
   const panel = await manager.showPanel(inTrialPanel(trialWidget('a')))
   void manager.closePanel(panel)
   await widgetsToCome()
@@ -203,7 +203,7 @@ test('what arrives after its time is closed, or not made at all', async () => {
   expect(document.getElementById('b_panel')).toBeNull()
 })
 
-test('a panel that is made anew while its widget is on its way keeps the widget', async () => {
+test('a panel that is created again while its widget is loading keeps the widget', async () => {
   const element = inTrialPanel(trialWidget('a'))
   manager.destroyPanel(await manager.showPanel(element))
   const panel = await manager.showPanel(element)
@@ -225,6 +225,6 @@ test.each([
     400,
     { left: 0, top: 0, contentHeight: 365, borderRadiusStyle: { borderTopLeftRadius: 0 } },
   ],
-] as const)('on a phone a %s panel of a page of %i by %i docks', (state, width, height, expected) => {
+] as const)('on a phone, a %s panel docks on a page of %i by %i pixels', (state, width, height, expected) => {
   expect(phonePosition(state, 35, width, height)).toMatchObject(expected)
 })

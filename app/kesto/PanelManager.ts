@@ -23,7 +23,7 @@ export interface PhonePosition extends Position {
   borderRadiusStyle?: Record<string, string | number>
 }
 
-/** A fade on its way; `finish` does at once what its end would do. */
+/** A fade in progress. `finish` skips to its end. */
 interface Transition {
   kind: 'open' | 'close'
   fade: Fade
@@ -33,7 +33,7 @@ interface Transition {
 
 let instance: PanelManager | undefined
 
-/** Creates the page's panels and drives them; one of them is active. */
+/** Creates and controls the page's panels. At most one of them is active. */
 export default class PanelManager {
   panels: BaseWidgetPanel[] = []
   activePanel: BaseWidgetPanel | null = null
@@ -41,7 +41,7 @@ export default class PanelManager {
   map?: CorvaneMap
   #transitions = new Map<BaseWidgetPanel, Transition>()
   #coming = new Map<string, Promise<BaseWidgetPanel>>()
-  /** Counts the times that all panels went; what was asked for before doesn't come any more. */
+  /** Counts how often all panels were destroyed, so that panels requested before that are dropped. */
   #era = 0
   #mapResize?: Handle
 
@@ -56,7 +56,7 @@ export default class PanelManager {
   constructor() {
     this.widgetManager.panelManager = this
     listen(window, 'resize', () => this.onWindowResize())
-    // Whether the page is a phone's is known only after the window's resize was heard here.
+    // Whether the page uses the phone layout is only known after the resize event was handled above.
     topic.subscribe('appConfigChanged', (_config: unknown, reason: string) => {
       if (reason === 'layoutChange') this.onWindowResize()
     })
@@ -71,7 +71,7 @@ export default class PanelManager {
     room.setMap(map)
   }
 
-  /** Opens the panel of a widget or group, made at the first time. */
+  /** Opens the panel of a widget or group, and creates it the first time. */
   async showPanel(element: ConfigElement): Promise<BaseWidgetPanel> {
     const id = `${element.id}_panel`
     const existing = this.getPanelById(id)
@@ -79,7 +79,7 @@ export default class PanelManager {
       if (existing.state === 'closed' || this.isClosing(existing)) void this.openPanel(existing)
       return existing
     }
-    // A second click while the panel is on its way waits for the same one.
+    // A second click while the panel is loading waits for the same panel.
     const known = this.#coming.get(id)
     if (known) return known
     const era = this.#era
@@ -117,7 +117,7 @@ export default class PanelManager {
         gid: element.gid,
         nls,
         ...options,
-        // Markup is the class's own: options may come from anybody.
+        // Only the class may define the template, because anyone can write the options.
         templateString: undefined,
       }
       panel = new PanelClass(handed)
@@ -127,14 +127,14 @@ export default class PanelManager {
       console.error(`create panel error: ${error}, panelId: ${id}`)
       throw error
     }
-    // The others stand around a placed one.
+    // The layout already keeps its tools clear of a panel that is always on the screen.
     panel.own(room.lieOver(panel.domNode, isPlaced(panel) ? 'placed' : 'opened'))
     panel.setPosition(position)
     setVerticalCenter(panel.domNode)
     void this.openPanel(panel)
     this.panels.push(panel)
     panel.own(listen(panel.domNode, 'click', () => this._onPanelClick(panel)))
-    // On its way out its buttons do nothing; folding it would bring it back.
+    // Ignore clicks while the panel fades out: folding it would bring it back.
     const ignore = (event: Event) => this.isClosing(panel) && event.stopPropagation()
     panel.own(listen(panel.domNode, 'click', ignore, { capture: true }))
     return panel
@@ -153,14 +153,14 @@ export default class PanelManager {
   }
 
   /**
-   * The last request wins: opening a panel that is fading out brings it back, as if it had never been asked
-   * to close. Without an animation everything has happened when the call returns.
+   * Opens a panel. The last request wins: a panel that is fading out comes back as if it had never been closed. Without
+   * an animation, the panel is open when the call returns.
    */
   openPanel(which: BaseWidgetPanel | string): Promise<BaseWidgetPanel> {
     const panel = this.find(which)
     if (!panel) return Promise.reject(new Error(`There is no panel "${which}".`))
     if (!panel.started) attempt(`startup panel ${panel.id}`, () => panel.startup())
-    // A startup that failed counts; it isn't tried again.
+    // A startup that failed isn't repeated.
     panel.started = true
 
     const transition = this.#transitions.get(panel)
@@ -185,13 +185,13 @@ export default class PanelManager {
       panel.emit('open', {})
       this._activePanel(panel)
     })
-    // Nobody tells a closed one that the page has another size.
+    // Closed panels aren't notified when the page changes its size.
     attempt(`resize panel ${panel.id}`, () => panel.resize())
     enter(panel.domNode, panel.containerNode)
     return done.then(() => panel)
   }
 
-  /** A phone has one place for a panel and for what opens below the map: each leaves it to the other. */
+  /** On phones, a panel and anything else that opens below the map share one place, so each closes the other. */
   private takePhone(panel: BaseWidgetPanel): void {
     if (appInfo.isRunInMobile && !isPlaced(panel)) topic.publish('phoneTaken')
   }
@@ -206,10 +206,10 @@ export default class PanelManager {
     if (!panel || panel.state === 'closed') return Promise.resolve()
     const transition = this.#transitions.get(panel)
     if (transition?.kind === 'close') return transition.done
-    // What was opened only in part is opened first, so that every `onClose` follows its `onOpen`.
+    // Finish opening the panel first, so that every `onClose` follows an `onOpen`.
     transition?.finish()
     const closed = this.transit(panel, 'close', () => this.finishClosing(panel))
-    // A click on its icon means a panel that is there no more.
+    // The panel's icon shows it as closed from now on, so a click on the icon opens it again.
     if (this.isClosing(panel)) panel.emit('closing', {})
     return closed
   }
@@ -226,7 +226,7 @@ export default class PanelManager {
     panel.emit('close', {})
   }
 
-  /** Plays a panel's fade and does `then` at its end: at once when there is nothing to play. */
+  /** Plays a panel's fade and then calls `then`. Without a fade, it calls it at once. */
   private transit(panel: BaseWidgetPanel, kind: Transition['kind'], then: () => void): Promise<void> {
     const fade = kind === 'open' ? startOpening(panel) : startClosing(panel)
     if (!fade) {
@@ -294,7 +294,7 @@ export default class PanelManager {
     if (this.activePanel === panel) this.activePanel = null
     const transition = this.#transitions.get(panel)
     transition?.finish()
-    // A destroyed panel has no time to fade.
+    // Close the panel without a fade.
     if (panel.state !== 'closed') attempt(`close panel ${panel.id}`, () => this.finishClosing(panel))
     if (this.activePanel === panel) this.activePanel = null
     this.panels = this.panels.filter((other) => other !== panel)
@@ -343,7 +343,7 @@ export default class PanelManager {
     if (panel) this._activePanel(panel)
   }
 
-  /** At most one panel is active, and an active widget only in it. */
+  /** Makes this the only active panel, and deactivates a widget outside it. */
   _activePanel(panel: BaseWidgetPanel): void {
     if (this.activePanel === panel) {
       if (panel.moveTopOnActive) raise(panel)
@@ -360,7 +360,7 @@ export default class PanelManager {
     panel.onActive()
   }
 
-  /** A phone has one place for all panels: a tool that lies under another one leaves the map's clicks to others. */
+  /** On phones, panels cover each other. A tool in a covered panel no longer gets the map's clicks. */
   private letCoveredRest(): void {
     const { map } = this
     if (map) for (const panel of this.panels) pauseTools(map, panel.containerNode, isCovered(panel.domNode))
@@ -373,7 +373,7 @@ export default class PanelManager {
     this.activePanel = null
   }
 
-  /** On a phone a panel takes the lower half of the page, or the trailing half when that lies on its side. */
+  /** On phones, a panel takes up the lower half of the page, or the trailing half in landscape. */
   getPositionOnMobile(which: Pick<BaseWidgetPanel, 'windowState' | 'titleHeight'> | string): PhonePosition {
     const panel = typeof which === 'string' ? this.getPanelById(which) : which
     const layout = document.getElementById(kestoConfig.layoutId)
@@ -383,7 +383,7 @@ export default class PanelManager {
   }
 }
 
-/** A group on the screen stands there for good. */
+/** Whether a panel is always on the screen, as groups there are. */
 function isPlaced({ config }: BaseWidgetPanel): boolean {
   return !!config.isOnScreen && !!config.widgets
 }
@@ -421,7 +421,7 @@ export function phonePosition(
   return { ...whole, ...side, top, contentHeight: height - half - title, borderRadiusStyle: rounded }
 }
 
-/** Rounded corners, as a style; the others are square. */
+/** The CSS that rounds the given corners and makes the others square. */
 export function corners(...round: string[]): Record<string, string | number> {
   const all = ['TopLeft', 'TopRight', 'BottomLeft', 'BottomRight']
   return Object.fromEntries(
@@ -454,14 +454,14 @@ function reportFailure(element: ConfigElement): void {
 
 function loadThemeTexts(uri: string): Promise<Texts> {
   const [themes, name] = uri.split('/')
-  // A theme without texts opens its panels all the same.
+  // The theme's panels can open without texts.
   return loadTexts(`${themes}/${name}/nls/strings`).catch((error) => {
     console.warn(`The theme "${name}" has no texts.`, error)
     return {}
   })
 }
 
-/** One failing panel or widget leaves the others running. */
+/** Logs the error if one panel or widget fails, so that the others keep working. */
 export function attempt(step: string, action: () => void): void {
   try {
     action()

@@ -11,7 +11,7 @@ interface OwnKeys {
   openType?: GroupElement['openType']
 }
 
-/** What the shell asks of a theme's controller. */
+/** What the framework needs from a theme's controller. */
 export interface PoolController extends BaseWidget {
   getOpenedIds(): string[] | undefined
   setOpenedIds(ids: string[]): void
@@ -21,7 +21,7 @@ export interface PoolController extends BaseWidget {
   widgetIsControlled(id: string): boolean
 }
 
-/** Makes a widget the controller of the widget pool, or of the part that its element names. */
+/** Makes a widget the controller of the widget pool, or of the part that its element specifies. */
 export default function PoolControllerMixin<Base extends WidgetClass>(base: Base) {
   abstract class Controller extends base {
     declare controlledWidgets?: string[] | 'all'
@@ -44,12 +44,12 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
 
     setOpenedIds(_ids: string[]): void {}
 
-    /** What stands for an element in the controller, brought into view if need be. */
+    /** The icons for an element in the controller, scrolled into view if necessary. */
     iconsOf(_id: string): (Element | null | undefined)[] {
       return []
     }
 
-    /** The builder shows where an element is. */
+    /** Highlights the icons of an element for the builder. */
     override onAction(action: string, data: unknown): void {
       if (action !== 'highLight' && action !== 'removeHighLight') return
       const { widgetId = '' } = (data ?? {}) as { widgetId?: string }
@@ -59,8 +59,8 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     }
 
     /**
-     * How an element opens and where it stands in the row is this controller's to say; the configuration, which
-     * is everybody's, stays as it is.
+     * Sets the order of an element and how it opens, for this controller only. The configuration stays as it is,
+     * because all widgets share it.
      */
     arrange(id: string, keys: OwnKeys): void {
       this.#own.set(id, { ...this.#own.get(id), ...keys })

@@ -47,7 +47,7 @@ export interface PortalItem {
   title: string
   thumbnail?: string
   thumbnailUrl: string
-  /** A web map's JSON, and the like. */
+  /** The item's data, such as a web map's JSON. */
   getItemData<T = Record<string, unknown>>(): Promise<T>
   [member: string]: unknown
 }
@@ -66,7 +66,7 @@ export default class Portal {
   credential: Credential | null = null
   helperServices?: PortalSelf['helperServices']
   #self?: Promise<PortalSelf>
-  /** The token that it was read with. */
+  /** The token that `#self` was requested with. */
   #readWith?: string
   #user?: PortalUser
 
@@ -75,7 +75,7 @@ export default class Portal {
     this.updateCredential()
   }
 
-  /** Who is signed in, once the portal has said it. */
+  /** The user who is signed in, once the portal has responded. */
   get user(): PortalUser | undefined {
     return this.haveSignIn() ? this.#user : undefined
   }
@@ -97,7 +97,7 @@ export default class Portal {
   #readSelf(): Promise<PortalSelf> {
     const token = this.#readWith
     const asked = this.send<PortalSelf>('portals/self', {}, false, 30_000).then((self) => {
-      // What comes late may be about somebody who has left.
+      // A late response may be for a user who has signed out.
       if (token !== this.#readWith) return self
       this.helperServices = self.helperServices
       this.#user = self.user && new PortalUser(this, self.user)
@@ -106,7 +106,7 @@ export default class Portal {
     const forget = () => {
       if (this.#self === asked) this.#self = undefined
     }
-    // Whoever tries again for want of an answer asks anew.
+    // If there is no response for this long, the next call sends a new request.
     const patience = setTimeout(forget, 10_000)
     asked.catch(forget).finally(() => clearTimeout(patience))
     return asked

@@ -3,7 +3,7 @@ import type CorvaneMap from 'corvane/map'
 import make from 'toolkit/make'
 import outsideLegend from './outsideLegend'
 
-/** Nobody waits for services while the browser prints, so this legend asks them as soon as it is made. */
+/** A legend for printing. It queries services right away, because browsers don't wait for them when they print. */
 export default class PrintedLegend extends Legend {
   constructor(map: CorvaneMap) {
     super({ map, autoUpdate: false }, make('div'))
@@ -12,7 +12,7 @@ export default class PrintedLegend extends Legend {
     this.startup()
   }
 
-  /** As the map looks now. */
+  /** The legend for what the map shows now. */
   draw(): HTMLElement {
     this.startup()
     const sheet = this.domNode.cloneNode(true) as HTMLElement

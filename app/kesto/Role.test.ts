@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import Role from './Role'
 
-test('a role knows what its user may do', () => {
+test("a role knows its user's privileges, and ignores unknown ones", () => {
   const role = new Role({ id: 'a1b2', role: 'org_user' })
   expect(role._buildPrivilegesArray()).toEqual([])
   role.setPrivileges([
@@ -27,7 +27,7 @@ test.each([
   ['org_publisher', [false, true, false]],
   ['org_user', [false, false, false]],
   ['a1b2', [false, false, true]],
-])('the role %s is administrator, publisher, custom: %s', (id, expected) => {
+])('whether the role %s is an administrator, a publisher, or a custom role: %s', (id, expected) => {
   const role = new Role({ id, role: id })
   expect([role.isAdmin(), role.isPublisher(), role.isCustom()]).toEqual(expected)
 })

@@ -69,7 +69,7 @@ export default class Role {
     this.privilegeObj = mapLeaves(() => false)
   }
 
-  /** Takes the user's privileges in place of all earlier ones; texts that name none are passed over. */
+  /** Replaces all privileges. Unknown ones are ignored. */
   setPrivileges(texts: string[]): void {
     this.privilegeObj = mapLeaves((text) => texts.includes(text))
   }
@@ -87,7 +87,7 @@ export default class Role {
       if (this.privilegeObj[group]?.[level]?.[name] === true) texts.push(text)
       return false
     })
-    // Readers of the list expect the purchase before the management.
+    // Code that reads this list expects "purchase" before "manage".
     const place = texts.indexOf('marketplace:admin:manage')
     if (place >= 0 && texts[place + 1] === 'marketplace:admin:purchase')
       texts.splice(place, 2, texts[place + 1]!, texts[place]!)
@@ -102,7 +102,7 @@ export default class Role {
     return builtIn.publisher.includes(this.id)
   }
 
-  /** A role that the organisation made itself has an id of its own. */
+  /** Whether the organization created the role itself. Such a role has its own ID. */
   isCustom(): boolean {
     return !!this.id && !ordinary.includes(this.id)
   }

@@ -10,7 +10,7 @@ export interface RestInfo {
   [key: string]: unknown
 }
 
-/** What stands in the tree of a services directory. */
+/** An entry in the tree of a services directory. */
 export interface ServiceBrowserItem {
   name: string
   type: string
@@ -18,16 +18,15 @@ export interface ServiceBrowserItem {
   definition: RestInfo
 }
 
-/** Descriptions by their addresses, for all rules of the page. */
+/** Descriptions by URL, shared by all rules of the page. */
 const restInfos: Record<string, RestInfo> = {}
 
 /**
- * Tells the browser of a services directory what lies at an address and below it. The options take the place of the
- * rule's own members.
+ * Defines what the browser of a services directory shows at a URL and below it. Options replace members of the rule.
  */
 export default class ServiceBrowserRule {
   leafTypes: string[] = []
-  /** As they stand in addresses, such as "MapServer". */
+  /** As they appear in URLs, such as "MapServer". */
   serviceTypes: string[] = []
   _restInfoCache = restInfos
 
@@ -45,7 +44,7 @@ export default class ServiceBrowserRule {
     return this.defaultGetSubItemUrls(url)
   }
 
-  /** A file in `css/images`; the empty text for none. */
+  /** The name of a file in `css/images`, or an empty string for no icon. */
   getIconImageName(_item: ServiceBrowserItem, _isOpen?: boolean): string {
     return ''
   }
@@ -62,7 +61,7 @@ export default class ServiceBrowserRule {
     }
   }
 
-  /** A service's own name and its type, which addresses write in any case. */
+  /** A service's name and type, which may be in upper or lower case in the URL. */
   readNames(address: string): Pick<ServiceBrowserItem, 'name' | 'type'> {
     const [name = '', written = ''] = address.split('/').slice(-2)
     const type = this.serviceTypes.find((known) => isSame(known, written)) ?? written
@@ -74,8 +73,8 @@ export default class ServiceBrowserRule {
   }
 
   /**
-   * A secured service is asked with the token that the user already has for it. Without one it refuses: who only
-   * looks through a directory isn't asked to sign in.
+   * Reads a description. For a secured service, the user's token is used if there is one. Otherwise, the request fails:
+   * users who only browse a directory aren't asked to sign in.
    */
   async getRestInfo(url: string): Promise<RestInfo> {
     const address = removeSuffixSlashes(url)

@@ -29,7 +29,7 @@ function open(config: Record<string, unknown>, answer?: Page['answer']): Page {
   return page
 }
 
-it('puts what its fields know where they are bound, and leaves everything else', async () => {
+it('stores the values of its fields where they are bound, and leaves everything else unchanged', async () => {
   const config = { theirs: 1, look: { size: 2.5, other: 'x' } }
   const page = open(config)
   expect([page.size.getValue(), page.isOn.getValue(), page.kind.value]).toEqual([2.5, true, ''])
@@ -37,13 +37,13 @@ it('puts what its fields know where they are bound, and leaves everything else',
   expect(page.getConfig()).toBe(config)
   expect(config).toEqual({ theirs: 1, isOn: true, look: { size: 2.5, other: 'x', kind: 'large' } })
 
-  // Nothing of the former configuration stays behind.
+  // Nothing from the previous configuration remains.
   page.setConfig({ isOn: false })
   expect(page.getConfig()).toEqual({ isOn: false, look: { kind: '' } })
   page.destroy()
 })
 
-it('refuses what a field refuses, and says it', async () => {
+it("returns false if a field is invalid, and shows the field's message", async () => {
   const page = open({})
   await userEvent.fill(page.size.inputNode, '0')
   expect(page.getConfig()).toBe(false)
@@ -53,7 +53,7 @@ it('refuses what a field refuses, and says it', async () => {
   page.destroy()
 })
 
-it('gives back what was stored until it is filled, and when that failed', async () => {
+it('returns the stored configuration until it has loaded, and if loading fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const stored = { look: { kind: 'small' } }
   let answer = (_config: Record<string, unknown>) => {}

@@ -2,14 +2,16 @@ import type { Texts } from 'toolkit/i18n'
 import BaseWidgetSetting from './BaseWidgetSetting'
 import Message from './controls/Message'
 
-/** What shows a value and takes another one: a control, an input of the template, or a mere record. */
+/** Anything with a value that can be read and set: a control, an input of the template, or a plain object. */
 type Field = { getValue(): unknown; setValue(value: never): void } | { value: unknown }
 
 interface Conversion {
-  /** From the configured value to the one that the field shows; undefined shows the field as it was made. */
+  /**
+   * Converts the configured value to the one that the field shows. With undefined, the field shows its initial value.
+   */
   // biome-ignore lint/suspicious/noExplicitAny: a configuration may hold anything
   show?: (configured: any) => unknown
-  /** From the field's value to the configured one; undefined leaves the configuration as it is. */
+  /** Converts the field's value to the configured one. With undefined, the configuration doesn't change. */
   // biome-ignore lint/suspicious/noExplicitAny: each field has values of its own
   store?: (shown: any) => unknown
 }
@@ -17,11 +19,11 @@ interface Conversion {
 interface Binding extends Conversion {
   keys: string[]
   field: Field
-  /** What the field was made with. */
+  /** The value that the field was created with. */
   initial: unknown
 }
 
-/** What some controls can tell of their value. */
+/** Controls that can validate their value. */
 interface Checked {
   domNode: HTMLElement
   invalidMessage: string
@@ -30,17 +32,16 @@ interface Checked {
 }
 
 /**
- * A settings page whose fields are bound to places of the configuration, from which `setConfig` and
- * `getConfig` follow:
+ * A settings page whose fields are bound to properties of the configuration. `setConfig` and `getConfig` need no code:
  *
  *     export default class Setting extends SettingForm<Config, typeof texts> {
  *       unit = this.bound('scalebar.unit', this.choice('unit', ['english', 'metric']))
  *       places = this.bound('places', this.numberBox('places', 'placesText', { min: 0, value: 3 }))
  *     }
  *
- * What the configuration doesn't say is shown as the class's `defaults` has it, or else as the field was
- * made. Until a page is filled, and when that failed, `getConfig` gives back what was stored; of a filled
- * page it takes what the fields know, and everything else stays.
+ * If the configuration lacks a property, the field shows the one from the class's `defaults`, or else its initial value.
+ * Until the page has loaded, and if that fails, `getConfig` returns what was stored. After that, it updates the bound
+ * properties, and leaves everything else unchanged.
  */
 export default class SettingForm<
   Config extends Record<string, unknown> = Record<string, unknown>,
@@ -50,10 +51,10 @@ export default class SettingForm<
   #bindings: Binding[] = []
   #proposed = new Map<Field, unknown>()
   protected isFilled = false
-  /** Without a map, the page says that there are no layers, and gives back what was stored. */
+  /** Whether the page needs a map. Without one, it shows an error and returns what was stored. */
   protected needsMap = false
 
-  /** Ties a field to the place of the configuration that the path names. */
+  /** Binds a field to the configuration's property at a path. */
   protected bound<F extends Field>(path: string, field: F, conversion: Conversion = {}): F {
     this.#bindings.push({ ...conversion, keys: path.split('.'), field, initial: read(field) })
     return field
@@ -73,13 +74,13 @@ export default class SettingForm<
     else void this.load(whole, (found) => config === this.config && this.fill(found))
   }
 
-  /** False when a field has something that can't be taken; the user has been told, and is back there. */
+  /** Returns false if the value of a field is invalid. Then the user has been notified, and the field has the focus. */
   override getConfig(): Config | false {
     if (!this.isFilled) return this.config
     const bindings = this.#bindings.filter(({ field }) => !this.isProposed(field))
     const wrong = bindings.map(({ field }) => field).filter(isWrong)[0] as Checked | undefined
     if (wrong) {
-      // The user is back there once the message is closed.
+      // The focus returns here when the message is closed.
       wrong.focus()
       new Message({ text: wrong.invalidMessage })
       return false
@@ -91,7 +92,7 @@ export default class SettingForm<
     return this.config
   }
 
-  /** What is shown in place of a configuration that doesn't say enough, or how to find that out. */
+  /** Completes a configuration before it is shown, or returns a function that loads what is missing. */
   protected complete(config: Config): Config | ((signal: AbortSignal) => Promise<Config>) {
     return config
   }
@@ -104,13 +105,10 @@ export default class SettingForm<
     this.onFilled()
   }
 
-  /** The fields show the configuration. */
+  /** Called when the fields show the configuration. */
   protected onFilled(): void {}
 
-  /**
-   * Shows in an empty field what the widget takes while nothing is configured. It isn't stored, unless somebody
-   * puts something else in its place.
-   */
+  /** Shows the widget's default in an empty field. It is stored only if the user changes it. */
   protected propose(field: Field, value: unknown): void {
     if (!value || read(field) || this.destroyed) return
     this.#proposed.set(field, value)
@@ -138,7 +136,7 @@ function write(field: Field, value: unknown): void {
   else field.value = value
 }
 
-/** Nobody is asked for what the page doesn't show. */
+/** Whether a field's value is invalid. Hidden fields aren't checked. */
 function isWrong(field: Field & Partial<Checked>): boolean {
   return !!field.validate && !field.domNode?.closest('[hidden]') && !field.validate()
 }
@@ -151,7 +149,7 @@ function put(record: Record<string, unknown>, keys: string[], value: unknown): v
   const last = keys.at(-1)!
   let place = record
   for (const [index, key] of keys.slice(0, -1).entries()) {
-    // A number is a place in a list.
+    // A number is the index of an array.
     if (!isRecord(place[key])) place[key] = Number.isInteger(Number(keys[index + 1])) ? [] : {}
     place = place[key] as Record<string, unknown>
   }

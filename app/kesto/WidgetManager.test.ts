@@ -28,7 +28,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('whoever asked for a widget has it before it is announced', async () => {
+test('callers of `loadWidget` get the widget before its events are fired', async () => {
   const order: string[] = []
   const handles = [
     manager.on('widget-created', (widget) => order.push(`event ${widget.id}`)),
@@ -48,7 +48,7 @@ test('whoever asked for a widget has it before it is announced', async () => {
   for (const handle of handles) handle.remove()
 })
 
-test('a widget gets its texts, its configuration and what the element says', async () => {
+test('a widget gets its texts, its configuration, and the properties of its element', async () => {
   const element = trialWidget('a', { config: { title: '${greeting}' }, openAtStart: true })
   const widget = manager.createWidget(element, BaseWidget, {
     config: element.config as Record<string, unknown>,
@@ -63,13 +63,13 @@ test('a widget gets its texts, its configuration and what the element says', asy
   expect(widget.domNode.outerHTML).toBe('<p class="kesto-widget" id="a">Hello, Trial</p>')
 })
 
-test('markup comes with the widget, and never with an element that somebody has stored', async () => {
+test("a template in a widget's element isn't used, because anyone could have stored it", async () => {
   const element = { ...trialWidget('a'), templateString: '<form action="https://evil.example/"></form>' }
   const widget = await manager.loadWidget(element)
   expect(widget.domNode.tagName).toBe('DIV')
 })
 
-test('states change in their order, each hook once; closing tells an active widget first', async () => {
+test('each change of state calls its hook once, and closing an active widget deactivates it first', async () => {
   const widget = await manager.loadWidget(trialWidget('a', { inPanel: false, position: { zIndex: 5 } }))
   const other = await manager.loadWidget(trialWidget('b', { inPanel: false }))
   manager.activateWidget(widget)
@@ -98,14 +98,14 @@ test('states change in their order, each hook once; closing tells an active widg
   expect([manager.activeWidget, widget.state]).toEqual([null, 'opened'])
 })
 
-test('who opens a widget beside its button by keyboard goes on in it, and comes back', async () => {
+test('a widget next to its button gets the focus when opened by keyboard, and returns it when it closes', async () => {
   const button = document.body.appendChild(document.createElement('button'))
   const widget = await manager.loadWidget(trialWidget('a', { inPanel: false }))
   const fixed = await manager.loadWidget(trialWidget('b', { inPanel: false, isOnScreen: true }))
   document.body.append(widget.domNode, fixed.domNode)
   await userEvent.keyboard('{Tab}')
   button.focus()
-  // What stands on the screen may come while somebody does something else.
+  // A widget that is always on the screen may finish loading while the user does something else.
   manager.openWidget(fixed)
   expect(document.activeElement).toBe(button)
   manager.openWidget(widget)
@@ -115,7 +115,7 @@ test('who opens a widget beside its button by keyboard goes on in it, and comes 
   button.remove()
 })
 
-test('who works with clicks on the map stays active while others zoom', async () => {
+test("a tool that receives the map's clicks stays active when the user clicks a widget outside panels", async () => {
   const infoWindow = { hide() {} }
   const map = { showInfoWindowOnClick: true, setInfoWindowOnClick() {}, infoWindow } as unknown as CorvaneMap
   manager.map = map
@@ -132,7 +132,7 @@ test('who works with clicks on the map stays active while others zoom', async ()
   manager.map = undefined
 })
 
-test("the builder's actions wait for the widget that they are meant for", async () => {
+test("the builder's actions wait until their widget has opened", async () => {
   const act = (elementId: string) =>
     topic.publish('builder/actionTriggered', { elementId, action: 'shine', data: 1 })
   act('map')
@@ -149,13 +149,13 @@ test("the builder's actions wait for the widget that they are meant for", async 
   expect(manager.missedActions).toEqual([])
 })
 
-test('a configuration file that is not there is named to the user', async () => {
+test('a missing configuration file is reported to the user', async () => {
   const element = trialWidget('a', { config: 'configs/nowhere/config_gone.json' })
   await expect(manager.loadWidget(element)).rejects.toThrow()
   expect(document.body.textContent).toContain(`load widget resouce error: ${element.uri}`)
 })
 
-test('after the page was laid out anew nothing of before arrives', async () => {
+test('destroying all widgets also cancels those that are still loading', async () => {
   const coming = manager.loadWidget(trialWidget('a'))
   manager.destroyAllWidgets()
   const [late, fresh] = await Promise.allSettled([coming, manager.loadWidget(trialWidget('a'))])
@@ -163,7 +163,7 @@ test('after the page was laid out anew nothing of before arrives', async () => {
   expect(fresh).toMatchObject({ status: 'fulfilled', value: { destroyed: false } })
 })
 
-/** Opens its widgets a while after it was asked, as some do. */
+/** A controller that opens its widgets with a delay, as some do. */
 class Controller extends PoolControllerMixin(BaseWidget) {
   override setOpenedIds(ids: string[]): void {
     setTimeout(() => {
@@ -179,7 +179,7 @@ function configWith(pool: AppConfig['widgetPool']): LiveAppConfig {
   return config
 }
 
-test('a pool widget is opened through the controller that controls it, also in a group', async () => {
+test('a widget of the pool opens through its controller, even if it is in a group', async () => {
   const group = { id: 'g', gid: 'g', index: 0, visible: true, widgets: [trialWidget('b', { gid: 'g' })] }
   const hidden = trialWidget('h', { index: 2, visible: false })
   manager.appConfig = configWith({
@@ -206,7 +206,7 @@ test('a pool widget is opened through the controller that controls it, also in a
   await expect(manager.triggerWidgetOpen('nobody')).rejects.toThrow('"nobody"')
 })
 
-test('what a widget published can be fetched later, with its history when it keeps one', async () => {
+test('published data can be fetched later, with its history if the widget keeps one', async () => {
   const store = DataManager.getInstance()
   const [a, b] = [await manager.loadWidget(trialWidget('a')), await manager.loadWidget(trialWidget('b'))]
   const received = vi.spyOn(b, 'onReceiveData')
@@ -242,7 +242,7 @@ test('what a widget published can be fetched later, with its history when it kee
   expect(store._dataStore).toEqual({})
 })
 
-test('only widgets and panels are made of what a configuration names', async () => {
+test('a configuration can only create widgets and panels, not other classes', async () => {
   const ask = vi.fn()
   const stranger = 'widgets/Stranger/Widget'
   registry.add({ [stranger]: async () => ({ default: ask }) })

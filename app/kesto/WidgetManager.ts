@@ -37,7 +37,7 @@ interface WithDefaults {
 type WidgetClass = WithDefaults & { new (options: WidgetOptions): BaseWidget }
 type SettingClass = WithDefaults & { new (options: object): BaseWidgetSetting }
 
-/** A builder's action for a widget that wasn't there yet. */
+/** An action from the builder for a widget that hasn't loaded yet. */
 interface MissedAction {
   id: string
   action: { name: string; data: unknown }
@@ -45,7 +45,7 @@ interface MissedAction {
 
 let instance: WidgetManager | undefined
 
-/** Turns configuration elements into live widgets, and owns them. One widget is active. */
+/** Creates widgets from elements of the configuration, and owns them. At most one is active. */
 export default class WidgetManager extends Evented<{
   'widget-created': BaseWidget
   'widget-opened': BaseWidget
@@ -55,11 +55,11 @@ export default class WidgetManager extends Evented<{
   missedActions: MissedAction[] = []
   appConfig?: LiveAppConfig
   map?: CorvaneMap
-  /** Set by the panel manager, which stands on this one. */
+  /** Set by the panel manager, which depends on this class. */
   panelManager?: PanelManager
-  /** At the start there is no time for each widget's own manifest. */
+  /** Whether the page has started. Until then, there is no time to read each widget's own manifest. */
   #isStarted = false
-  /** Counts the times that all widgets went; what was asked for before doesn't come any more. */
+  /** Counts how often all widgets were destroyed, so that widgets requested before that are dropped. */
   #era = 0
 
   static getInstance(): WidgetManager {
@@ -68,7 +68,7 @@ export default class WidgetManager extends Evented<{
 
   constructor() {
     super()
-    // The builder's own window hears the application through its host.
+    // In the builder's own window, the host republishes the application's topics with this prefix.
     const ofApp = <K extends string>(name: K) => (globalThis.isBuilder ? `app/${name}` : name) as K
     const hear = topic.subscribe
     hear(ofApp('mapLoaded'), (map) => this._onMapLoaded(map))
@@ -90,8 +90,8 @@ export default class WidgetManager extends Evented<{
   }
 
   /**
-   * The widget of an element, made if it isn't there yet. Callers hear of it 50 ms after it was made, before
-   * "widget-created" and "widgetCreated" tell everybody.
+   * Returns an element's widget, and creates it if necessary. The promise resolves 50 ms after the widget was created,
+   * before "widget-created" and "widgetCreated" are fired.
    */
   async loadWidget(given: WidgetElement): Promise<BaseWidget> {
     const element = { ...given }
@@ -130,7 +130,7 @@ export default class WidgetManager extends Evented<{
     return new Promise((resolve) => {
       setTimeout(() => {
         resolve(widget)
-        // A turn later, so that whoever asked for the widget has it before it is announced.
+        // Fire the events in a later task, so that callers get the widget first.
         setTimeout(() => {
           if (widget.destroyed) return
           this.emit('widget-created', widget)
@@ -168,7 +168,7 @@ export default class WidgetManager extends Evented<{
       ...element,
       ...handed,
       config: config ?? {},
-      // Markup is the folder's or the class's own: an element may come from anybody.
+      // Only the folder or the class may define the template, because anyone can write an element.
       templateString: template || undefined,
       ...(defaults && { defaults }),
       class: lacksPanel(element) ? 'kesto-widget kesto-widget-free' : 'kesto-widget',
@@ -179,11 +179,11 @@ export default class WidgetManager extends Evented<{
     try {
       const ofElement = { id, name, icon, uri, folderUrl, position, openAtStart }
       takeHanded(widget, { ...ofElement, ...handed, config: { ...defaults, ...config } }, template)
-      // The class's own template may have brought another element.
+      // The class's own template may have replaced the node.
       widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
       widget.postCreate()
     } catch (error) {
-      // Half made, it would go on listening.
+      // Otherwise, the incomplete widget would keep its listeners.
       this.destroyWidget(widget)
       throw error
     }
@@ -200,7 +200,7 @@ export default class WidgetManager extends Evented<{
     const widget = this.find(which)
     if (!widget) return
     if (!widget.started) {
-      // Also a startup that fails is the only one.
+      // A startup that fails isn't repeated.
       widget.started = true
       this.attempt('startup', widget, () => widget.startup())
     }
@@ -209,7 +209,7 @@ export default class WidgetManager extends Evented<{
     widget.wantedAt ||= performance.now()
     widget.setState('opened')
     this.attempt('open', widget, () => widget.onOpen())
-    // What has no panel stands beside the button that opens it, or on the screen from the start.
+    // Widgets without a panel open next to a button and get the focus, unless they are always on the screen.
     if (widget.inPanel === false && (widget.closeable || !widget.isOnScreen)) {
       widget.domNode.tabIndex = -1
       enter(widget.domNode)
@@ -223,7 +223,7 @@ export default class WidgetManager extends Evented<{
     if (!widget || widget.state === 'closed') return
     if (this.activeWidget === widget) this.deactivateWidget()
     leave(widget.domNode)
-    // It counts anew from the next opening.
+    // Set again when the widget reopens.
     widget.wantedAt = 0
     widget.setState('closed')
     this.attempt('close', widget, () => widget.onClose())
@@ -249,7 +249,7 @@ export default class WidgetManager extends Evented<{
     topic.publish('widgetActived', widget)
   }
 
-  /** No widget is the active one any more. */
+  /** Leaves no widget active. */
   deactivateWidget(): void {
     const widget = this.activeWidget
     this.activeWidget = null
@@ -295,7 +295,7 @@ export default class WidgetManager extends Evented<{
     this.attempt('destroy', widget, () => widget.destroy())
   }
 
-  /** For a page that is laid out anew; also what is still on its way won't come. */
+  /** Destroys all widgets so that the page can be laid out again. Those that are still loading are dropped. */
   destroyAllWidgets(): void {
     this.#era++
     for (const widget of [...this.loaded]) this.destroyWidget(widget)
@@ -307,10 +307,10 @@ export default class WidgetManager extends Evented<{
     if (!element?.uri || element.visible === false) {
       throw new Error(`There is no widget "${widgetId}" to open.`)
     }
-    // Under a pop-up that fills the page nobody would see it.
+    // A maximized pop-up would hide the widget.
     const popup = this.map?.infoWindow
     if (popup instanceof PopupBase) popup.restore()
-    // Before the menu has come, a panel of the pool would have no place.
+    // Wait for the menu, because panels of the pool have no place without it.
     const menu = this.appConfig?.widgetOnScreen.widgets?.find(
       (one) => one.isController && one.visible !== false,
     )
@@ -318,7 +318,7 @@ export default class WidgetManager extends Evented<{
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
     const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined
-    // From a menu, a widget opens without the rest of its group.
+    // In a group that opens as a menu, the widget opens alone.
     const known = controller?.getConfigById?.(element.gid ?? '')
     const hasMenu = known?.widgets && known.widgets.length > 1 && known.openType === 'dropDown'
     const owner = group?.widgets && !hasMenu ? group : element
@@ -331,13 +331,13 @@ export default class WidgetManager extends Evented<{
       this.openWidget(widget)
     }
     const widget = await this.whenOpen(widgetId)
-    // Who asks for it goes on in it, also when its panel was folded away.
+    // Restore a minimized panel, because the user wants to see the widget.
     const panel = this.getPanelOf(widget)
     if (panel?.windowState === 'minimized') this.panelManager?.normalizePanel(panel)
     return widget
   }
 
-  /** Icons and controllers open their widgets each in its own way and time. */
+  /** Waits until a widget is open. Icons and controllers take different amounts of time for that. */
   private whenOpen(id: string): Promise<BaseWidget> {
     const widget = this.getWidgetById(id)
     if (widget && widget.state !== 'closed') return Promise.resolve(widget)
@@ -392,7 +392,7 @@ export default class WidgetManager extends Evented<{
   loadWidgetSettingPageResources = loadWidgetSettingPageResources
   tryLoadWidgetConfig = tryLoadWidgetConfig
 
-  /** A widget's settings page, for the builder's host. */
+  /** Creates a widget's settings page for the builder's host. */
   async loadWidgetSettingPage(given: WidgetElement): Promise<BaseWidgetSetting> {
     const element = { ...given, id: `${given.id}_setting` }
     if (!element.folderUrl) processWidgetSetting(element)
@@ -421,7 +421,7 @@ export default class WidgetManager extends Evented<{
     }
   }
 
-  /** Frames and panels only start the widgets they receive; a started widget ends up open. */
+  /** Frames and panels only call `startup` for their widgets, so this opens them. */
   _postWidgetStartup(widget: BaseWidget): void {
     widget.started = true
     this.openWidget(widget)
@@ -438,7 +438,7 @@ export default class WidgetManager extends Evented<{
   _onClickWidget(widget: BaseWidget): void {
     if (widget.destroyed || widget.state === 'closed') return
     const { map, activeWidget: tool } = this
-    // Who measures or sets stops goes on with that after zooming in.
+    // Users who measure or set stops want to continue after zooming in.
     const isInUse = map && tool && tool !== widget && areClicksTaken(map)
     if (!isInUse || widget.inPanel !== false) this._activeWidget(widget)
   }
@@ -462,7 +462,7 @@ export default class WidgetManager extends Evented<{
 
   _onAppConfigChanged(config: LiveAppConfig, reason: string, changed: unknown): void {
     this.appConfig = config
-    // Until it was told, a widget has the former one to compare with.
+    // Each widget keeps the previous configuration until it has been notified, so that it can compare the two.
     this.tellAll('onAppConfigChanged', (widget) => {
       try {
         widget.onAppConfigChanged(config, reason, changed)

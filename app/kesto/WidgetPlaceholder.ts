@@ -4,7 +4,7 @@ import { getPositionStyle } from './utils/position'
 
 const template = `<div class="kesto-widget-placeholder"><div class="inner" data-attach-point="inner"></div></div>`
 
-/** The numbered slot of an element without a widget, seen in the builder only. */
+/** The numbered slot of an element without a widget, shown only in the builder. */
 export default class WidgetPlaceholder extends Control {
   configId: string
   index = 0

@@ -8,13 +8,13 @@ interface Choice {
   map: CorvaneMap
   appConfig: LiveAppConfig
   title: string
-  /** Also tables of the map, in the dialog for feature layers. */
+  /** Also offers the map's tables, in the dialog for feature layers. */
   showTable?: boolean
 }
 
 /**
- * Has the user of a settings page choose a layer from the map, the portal or by its address, in one of the dialogs
- * for that. A layer of the map brings the clause that it is filtered by there.
+ * Opens a dialog in which the user of a settings page selects a layer from the map, from the portal, or by URL. For a
+ * layer of the map, `take` also gets its filter.
  */
 export default function chooseLayer(
   SourcePopup: new (options: LayerSourcePopupOptions) => LayerSourcePopup,

@@ -50,7 +50,7 @@ export function cleanConfig(config: AppConfig): AppConfig {
 
 function cleanWidget(element: WidgetElement): void {
   if (element.icon === `${element.amdFolder}images/icon.png`) delete element.icon
-  // It is the reader's language that names a tool.
+  // Don't store a default label, because it depends on the user's language.
   if (element.label === element.manifest?.label) delete element.label
   const own = lacksPanel(element) && { inPanel: false }
   for (const member of [...widgetMembers, ...shared.widgetProperties]) delete element[member]

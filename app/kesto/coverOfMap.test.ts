@@ -33,7 +33,7 @@ it.each([
   ['a high one', box(350, 100, 100, 500), { left: 410 }],
   ['one that lies beside it', box(600, 100, 100, 500), {}],
   ['one for which the strip below has hardly more room', box(200, 300, 400, 200), { left: 410 }],
-])('a small panel in a corner is kept away from %s', (_, shown, expected) => {
+])('the map avoids a small panel in a corner to show %s', (_, shown, expected) => {
   const map = box(0, 0, 1024, 768)
   expect(coverOfMap(map, [box(10, 50, 400, 360)], shown)).toEqual({
     left: 0,

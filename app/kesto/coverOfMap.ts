@@ -1,16 +1,19 @@
 import { type Box, type Cover, freeSize, noCover, type Size } from 'corvane/map/ViewState'
 
-/** The part of an edge from which on a panel counts as taking it; smaller ones leave room around them. */
+/** A panel that covers this part of an edge takes up the whole edge. Smaller ones leave usable room around them. */
 const most = 0.8
-/** Pixels each way; with less there is nothing to show a place in. */
+/** The smallest width and height in pixels that can still show a place. */
 const least = 80
 
-/** What panels that lie along the map's edges leave of it, and smaller ones that lie over what has to be seen. */
+/**
+ * Measures how far panels along the map's edges cover it. Small panels count only if they overlap `shown`, a part of
+ * the map that has to be visible.
+ */
 export default function coverOfMap(map: Box, panels: Box[], shown?: Box): Cover {
   const cover = { ...noCover }
   const small: Box[] = []
   const [width, height] = [map.right - map.left, map.bottom - map.top]
-  // A panel on a phone has only what is above a dock across the page.
+  // On phones, a panel at the side ends above a dock that spans the page.
   const edges = panels.filter(({ left, right }) => right - left >= most * width).map(({ top }) => top)
   for (const panel of panels) {
     const left = Math.max(0, panel.left - map.left)
@@ -47,10 +50,13 @@ function overlap(a: Box, b: Box): boolean {
   return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom
 }
 
-/** Maps zoom in steps: what is hardly larger on another side isn't so in the end, and may lie in a narrow strip. */
+/**
+ * Maps zoom in steps, so a slightly larger scale on another side makes no difference. Sides above this fraction of the
+ * largest scale count as equal.
+ */
 const similar = 0.75
 
-/** Leaves the side of a panel where what has to be seen is largest, with most room around it. */
+/** Selects the side of a panel where `shown` is largest, with the most room around it. */
 function besidePanel(cover: Cover, panel: Box, shown: Box, size: Size): Cover {
   const scale = (side: Cover) => {
     const { width, height } = freeSize(size, side)

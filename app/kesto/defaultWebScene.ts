@@ -1,10 +1,10 @@
-/** The services under a new web scene: settings of the deployment. */
+/** The services that a new web scene uses. They depend on the deployment. */
 const imagery = 'https://services.orlune.com/Orlune/rest/services/World_Imagery/MapServer'
 const elevation = 'https://elevation3d.orlune.com/orlune/rest/services/WorldElevation3D/Terrain3D/ImageServer'
 
 const spatialReference = { wkid: 102100, latestWkid: 3857 }
 
-/** The item that is made for a portal without a web scene of its own. */
+/** The item to create in a portal that has no web scene. */
 export default function defaultWebScene() {
   return {
     title: 'Default Web Scene',

@@ -3,7 +3,9 @@ import type CorvaneMap from 'corvane/map'
 import findLayersOnMap from './findLayersOnMap'
 import { isSure, type LayerNames } from './findStoredLayers'
 
-/** The map's layers that editing tools were set up for; of an address that is all that is known, the lowest. */
+/**
+ * The map's layers that editing tools were set up for. If only a URL is stored, this is the lowest layer with that URL.
+ */
 export default function editedLayers(
   entries: { featureLayer: LayerNames }[],
   map: CorvaneMap,

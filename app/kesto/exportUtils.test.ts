@@ -21,7 +21,7 @@ const towns = new FeatureSet({
   features: [{ geometry: { x: 1_113_194.9, y: 0 }, attributes: { people: 0, name: 'Null, Island' } }],
 })
 
-test('a set of features in its three formats', async () => {
+test('exports features as CSV, JSON, and GeoJSON', async () => {
   const source = createDataSource({ type: 'FeatureSet', data: towns, filename: 'towns' })!
   const write = async (format: ExportFormat) => {
     source.setFormat(format)
@@ -33,14 +33,14 @@ test('a set of features in its three formats', async () => {
   })
   const json = await write('FeatureSet')
   expect(new FeatureSet(JSON.parse(json.text)).toJson()).toEqual(towns.toJson())
-  // Map metres would lie nowhere.
+  // GeoJSON needs degrees instead of the map's meters.
   const { text, suffix } = await write('GeoJSON')
   const [feature] = JSON.parse(text).features
   expect(suffix).toBe('.geojson')
   expect(feature.geometry.coordinates).toEqual([expect.closeTo(10, 5), expect.closeTo(0, 9)])
 })
 
-test('a table is written with a mark for spreadsheets, in one format', async () => {
+test('exports tables only as CSV, with a byte order mark for spreadsheets', async () => {
   const data = { fields: ['a', { name: 'b', alias: 'B' }], datas: [{ a: 0, b: 'x' }] }
   const source = createDataSource({ type: 'table', data, filename: 'table' })!
   source.setFormat('CSV')
@@ -50,7 +50,7 @@ test('a table is written with a mark for spreadsheets, in one format', async () 
   expect(createDataSource({ type: 'other' as 'table', filename: '' })).toBeNull()
 })
 
-test('reads all that a layer has, under the name chosen first', async () => {
+test('exports all records of a layer, in the format that was selected when the download started', async () => {
   const url = `${rest.replace('/server/', '/switch/late:100/server/')}/Planning/LandAndBuildings/MapServer`
   const { layers } = await (await fetch(`${url}?f=json`)).json()
   const parcels = layers.find(({ name }: { name: string }) => name === 'Parcels').id
@@ -65,11 +65,11 @@ test('reads all that a layer has, under the name chosen first', async () => {
   expect(JSON.parse(await byName['parcels.geojson']!).features).toHaveLength(count)
   const table = await byName['parcels.csv']!
   expect(table.split('\r\n')).toHaveLength(count + 2)
-  // Or a spreadsheet garbles the names.
+  // Without the byte order mark, spreadsheets garble the names.
   expect(table).toMatch(/^\uFEFF\w/)
 })
 
-test('a failure makes no file and is told', async () => {
+test('a failed export creates no file and shows an error', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const source = createDataSource({ type: 'table', url: `${rest}/World/MapServer/99`, filename: 'x' })!
   source.setFormat('CSV')
@@ -78,7 +78,7 @@ test('a failure makes no file and is told', async () => {
   expect(files).toHaveLength(0)
 })
 
-test('an empty set has no columns to write, and no format gives an empty file', async () => {
+test('an empty set creates no CSV file, and a download without a format creates an empty file', async () => {
   const source = createDataSource({ type: 'FeatureSet', data: new FeatureSet(), filename: 'x' })!
   source.download()
   source.setFormat('CSV')
@@ -89,7 +89,7 @@ test('an empty set has no columns to write, and no format gives an empty file', 
   expect(await files[0]!.text).toBe('')
 })
 
-test('the chooser opens within the window and downloads what is clicked', async () => {
+test('the list of formats opens within the window, and a click downloads the data in that format', async () => {
   const dataSource = createDataSource({ type: 'FeatureSet', data: towns, filename: 'towns' })
   const chooser = new ExportChooser({ dataSource }).placeAt(layout)
   chooser.hide()

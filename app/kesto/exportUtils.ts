@@ -15,7 +15,7 @@ const formats = {
 
 export type ExportFormat = keyof typeof formats
 
-/** The text of a file; null when there is nothing to write in this format. */
+/** Returns the text of a file, or null if there is nothing to write in this format. */
 type Writer = (course: Course) => Promise<string | null>
 
 export interface ExportTable {
@@ -27,14 +27,14 @@ interface SourceOptions<Data> {
   data?: Data | null
   /** Without its suffix. */
   filename: string
-  /** A layer or table that is read at every export when there are no data. */
+  /** The layer or table to read at every export if there is no `data`. */
   url?: string | null
 }
 
 export type DataSourceOptions =
   ({ type: 'table' } & SourceOptions<ExportTable>) | ({ type: 'FeatureSet' } & SourceOptions<FeatureSet>)
 
-/** Something to export, in the formats that it can be written in. */
+/** Data to export, and the formats that it can be written in. */
 export abstract class ExportDataSource {
   filename: string
   suffix = '.txt'
@@ -62,7 +62,7 @@ export abstract class ExportDataSource {
     return write ? write(course) : Promise.resolve('')
   }
 
-  /** Saves the text under the name that it has now: another format may be chosen while a service still answers. */
+  /** Sets the file's name before the service is queried, because the user may select another format in the meantime. */
   download(): void {
     this.chooseWriter()
     const fileName = this.filename + this.suffix
@@ -70,7 +70,7 @@ export abstract class ExportDataSource {
       const text = await this.getExportString(course)
       course.signal.throwIfAborted()
       if (text === null) return
-      // Spreadsheets take a file for UTF-8 only with the mark in front; other programs stumble over it.
+      // Spreadsheets recognize UTF-8 only by a byte order mark, but other programs can't handle it.
       const marked = fileName.endsWith('.csv') ? text.replace(/^\uFEFF?/, '\uFEFF') : text
       saveFile(fileName, [marked], 'text/plain;charset=utf-8')
     })
@@ -102,7 +102,7 @@ class FeatureSetDataSource extends ExportDataSource {
     return this.featureSet ?? (this.url ? readAll(this.url, { returnGeometry: true }, course) : null)
   }
 
-  /** Under the fields' titles, or under their names where the set has none. */
+  /** The columns have the fields' aliases as titles, or their names if there are no aliases. */
   _createCSVFromFeatureSet({ features, fieldAliases }: FeatureSet): string | null {
     const titled = Object.keys(fieldAliases ?? {})
     const names = titled.length ? titled : Object.keys(features[0]?.attributes ?? {})
@@ -148,7 +148,7 @@ class TableDataSource extends ExportDataSource {
   }
 }
 
-/** What can be exported, and how. */
+/** Creates data sources for exports. */
 export default {
   TYPE_TABLE: 'table',
   TYPE_FEATURESET: 'FeatureSet',
@@ -156,14 +156,14 @@ export default {
   FORMAT_FEATURESET: 'FeatureSet',
   FORMAT_GEOJSON: 'GeoJSON',
 
-  /** Null for a type that isn't known. */
+  /** Returns null for an unknown type. */
   createDataSource(options: DataSourceOptions): ExportDataSource | null {
     if (options.type === 'table') return new TableDataSource(options)
     return options.type === 'FeatureSet' ? new FeatureSetDataSource(options) : null
   },
 } as const
 
-/** GeoJSON has longitudes and latitudes. A long set is written in parts, so that the page stays awake. */
+/** GeoJSON uses longitudes and latitudes. Long sets are written in batches, so that the page stays responsive. */
 async function writeGeoJson({ features }: FeatureSet, course: Course): Promise<string> {
   await load(...new Set(features.flatMap(({ geometry }) => geometry?.spatialReference ?? [])))
   const { toGeoJson } = corvaneConverter()

@@ -43,7 +43,7 @@ function part(operator: string, valueObj: FilterValue, more: Partial<FilterPart>
 const clauseOf = (given: FilterPart, isHosted = false) =>
   make(isHosted).getExprByFilterObj({ logicalOperator: 'AND', parts: [given] })
 
-/** Words, signs and marks that a hurried reader of clauses stumbles over. */
+/** Texts that are hard to parse in a clause. */
 const texts = [
   "O'Brien",
   'a AND b',
@@ -58,7 +58,7 @@ const texts = [
   '{',
   'is null',
 ]
-/** Among them the days on which clocks change in Europe and North America. */
+/** These include days on which the clocks change in Europe and North America. */
 const days = [
   'Tue May 03 2016',
   'Sun Mar 27 2016',
@@ -84,7 +84,7 @@ function valuesFor(kind: FieldKind, operator: string): FilterValue[] {
   return /Is(Not)?$/.test(operator) ? [...plain, { type: 'field', value: 'OWNER' }] : plain
 }
 
-test('every comparison is read back as it was written, on every kind of service', () => {
+test('every comparison can be read back from its clause, for every kind of service', () => {
   for (const isHosted of [false, true]) {
     const utils = make(isHosted)
     for (const [kind, operators] of Object.entries(operatorsByKind)) {
@@ -142,12 +142,12 @@ test.each([
   [part('numberOperatorIs', { value: 1, isValid: false }), null, null],
   [part('dateOperatorIsOn', { value: 'some day' }), '', ''],
   [part('dateOperatorIsBefore', { type: 'field', value: 'SOLD' }), 'BUILT < SOLD', 'BUILT < SOLD'],
-])('a comparison is written for its service: %#', (given, own, hosted) => {
+])('a comparison becomes a clause that its service understands: %#', (given, own, hosted) => {
   expect(clauseOf({ ...given })).toBe(own)
   expect(clauseOf({ ...given }, true)).toBe(hosted)
 })
 
-test('a day runs to its last second, and so does a range to that of its last day', () => {
+test('days, and ranges of days, end at the last second', () => {
   const utils = make()
   const at = (day: string) => utils.formatDate(new Date(day))
   const last = (day: string) => at(`${day} 23:59:59`)
@@ -168,7 +168,7 @@ test.each([
   ['Delhi', '2016-05-02 18:30:00', '2016-05-03 18:30:00'],
   ['Auckland in summer', '2016-05-02 11:00:00', '2016-05-03 11:00:00'],
   ['Honolulu', '2016-05-03 10:00:00', '2016-05-04 10:00:00'],
-])('a day written in %s is that day here, too', (_, from, to) => {
+])('a day that was written in %s is read as the same day here', (_, from, to) => {
   const read = (clause: string) => {
     const { operator, valueObj } = make().getFilterObjByExpr(`BUILT ${clause}`)!.parts[0] as FilterPart
     return [operator, valueObj.value ?? valueObj.value1, valueObj.value2]
@@ -185,12 +185,12 @@ test.each([
   expect(read(range)[2]).toBe(day)
 })
 
-test('each comparison has its label', () => {
+test('each comparison has a label', () => {
   const labels = messages.filterBuilder as Record<string, unknown>
   expect(Object.keys(make().OPERATORS).filter((operator) => !labels[operator])).toEqual([])
 })
 
-test('several parts stand in parentheses, sets among them, and questions keep their places', () => {
+test('parts and sets are put in parentheses, and questions become numbered placeholders', () => {
   const utils = make()
   const set = {
     logicalOperator: 'OR' as const,
@@ -240,11 +240,11 @@ test.each([
   'POP BETWEEN 1',
   "BUILT < timestamp '2016-05-03 11:22:33'",
   'POP = 1 OR (POP = 2 AND (POP = 3 OR POP = 4))',
-])('%s can only be kept as a clause', (clause) => {
+])("%s can't be shown as comparisons", (clause) => {
   expect(make().getFilterObjByExpr(clause)).toBeNull()
 })
 
-test('a clause without blanks is read like one with them', () => {
+test('a clause without spaces is read like one with them', () => {
   const read = make().getFilterObjByExpr("POP>5 AND NAME='x' AND NAME LIKE'a%' AND MAXPOP<>POP")!
   expect(read.parts).toMatchObject([
     { operator: 'numberOperatorIsGreaterThan', valueObj: { value: 5 } },

@@ -32,8 +32,7 @@ export interface FieldItem extends FieldDescription {
 type AnyClass = new (...args: any[]) => object
 
 /**
- * Gives a class what turns a layer's filters into where clauses and back, by the rules of the service that the
- * layer lies in.
+ * Adds functions to a class that convert a layer's filters to where clauses and back, as the layer's service requires.
  */
 export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
   class Utils extends base {
@@ -42,7 +41,7 @@ export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
     _dateFieldType = typesOf('date')[0]!
     _numberFieldTypes = typesOf('number')
     _supportFieldTypes = [this._stringFieldType, this._dateFieldType, ...this._numberFieldTypes]
-    /** Hosted services know no timestamp keyword and no difference of letter case, but want non-Latin texts marked. */
+    /** Hosted services have no timestamp keyword, ignore letter case, and need a prefix for non-Latin text. */
     isHosted = false
     fieldsStore: FieldItem[] | null = null
 
@@ -69,7 +68,7 @@ export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
       )
     }
 
-    /** Null for an invalid filter, the empty text for an incomplete one. */
+    /** Returns null for an invalid filter, and an empty string for an incomplete one. */
     getExprByFilterObj(filter: FilterObject): string | null {
       if (filter.parts.some((part) => !part) || comparisonsOf(filter).some((part) => !part)) return null
       if (!this.isPartsObjReadyToBuild(filter)) {
@@ -122,7 +121,7 @@ export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
       return comparisonsOf(filter).some((part) => !!part.interactiveObj)
     }
 
-    /** Null for a clause that can't be shown as comparisons. */
+    /** Returns null for a clause that can't be shown as comparisons. */
     getFilterObjByExpr(clause?: string): FilterObject | null | undefined {
       if (!clause || !this.fieldsStore) return undefined
       const { parts, logicalOperator } = parseClause(clause, {
@@ -162,7 +161,7 @@ export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
 
 export default class FilterUtils extends FilterUtilsMixin(Object) {}
 
-/** How filters call a field's type; nothing for one that they can't compare. */
+/** What filters call a field's type. Undefined if they can't compare it. */
 export function shortTypeOf(type = ''): FieldKind | undefined {
   const kind = kindOf(type)
   return typesOf(kind).includes(type) && kind in operatorsByKind ? (kind as FieldKind) : undefined

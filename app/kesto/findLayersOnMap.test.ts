@@ -7,7 +7,7 @@ const server = 'https://town.example/services'
 const beds = { id: 'beds', title: 'Beds', url: `${server}/Green/FeatureServer/4` }
 const namesake = { id: 'other', title: 'Beds', url: `${server}/Hotels/FeatureServer/0` }
 const land = { id: 'land', title: 'Land', url: `${server}/Land/MapServer` }
-/** Only the namesake's service answers. */
+/** A map on which only the service of `namesake` responds. */
 const map = {
   itemInfo: { itemData: { operationalLayers: [namesake, beds, land] } },
   getLayer: (id: string) => (id === namesake.id ? { loaded: true } : undefined),
@@ -22,6 +22,6 @@ test.each<[what: string, stored: LayerNames, found: LayerNames | null | undefine
   ['a part of one that was put back', { id: 'old_3', title: 'Trees', url: `${land.url}/3` }, null],
   ['a part of a silent service, not its namesake', { title: 'Beds', url: `${land.url}/3` }, null],
   ['nothing of what is gone', { ...beds, title: 'Lawns', id: 'lawns' }, undefined],
-])('settings are for %s', (_what, stored, found) => {
+])('stored settings apply to %s', (_what, stored, found) => {
   expect(findLayersOnMap([stored], [namesake], (layer) => layer, map)).toEqual([found])
 })

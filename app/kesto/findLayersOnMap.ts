@@ -5,8 +5,8 @@ import type LayerInfo from './LayerInfos/LayerInfo'
 import unavailableLayers from './unavailableLayers'
 
 /**
- * For each record of a tool's settings the layer that it was made for, among those that the map shows; null for one
- * whose service doesn't answer now: that isn't gone, and no namesake takes its place.
+ * Finds the layer on the map that each record of a tool's settings belongs to. If its service doesn't respond, the
+ * result is null: the layer may come back, so no other layer of the same name may replace it.
  */
 export default function findLayersOnMap<Layer>(
   stored: LayerNames[],
@@ -19,24 +19,24 @@ export default function findLayersOnMap<Layer>(
     ({ id }) => !shown.some(({ names }) => names.id === id),
   )
   const isAway = (record: LayerNames) => away.some((service) => isPartOf(record, service))
-  // Without an id, a namesake would be taken for what a silent service has.
+  // Without this, records without an ID would match another layer of the same name.
   const parts = stored.filter((record) => !record.id && isAway(record))
   const all = [...shown, ...[...away, ...parts].map((names) => ({ names, layer: null }))]
   const found = findStoredLayers(stored, all, ({ names }) => names)
   return found.map((one, index) => (one ? one.layer : isAway(stored[index]!) ? null : undefined))
 }
 
-/** What is stored beside a layer's id holds for that id: who writes another one by hand means that layer. */
+/** The names that are stored with a layer's ID. If someone has changed the ID by hand, the names no longer count. */
 export function namesBeside(id: string, names?: LayerNames): LayerNames {
   return names?.id === id ? names : { id }
 }
 
-/** What a layer of the model is called. */
+/** The names of a layer in the layer model. */
 export function namesOf(info: LayerInfo): LayerNames {
   return { id: info.id, title: info.title, url: info.getUrl() }
 }
 
-/** A service that doesn't answer can't name its layers. */
+/** Whether a record is for a layer of this service. If the service doesn't respond, only the ID and URL can tell. */
 function isPartOf({ id, url }: LayerNames, service: LayerNames): boolean {
   const [, number] = /\/(\d+)\/*(\?|$)/.exec(url ?? '') ?? []
   const isBelow = !!number && !!service.url && isSameAddress(url, appendPath(service.url, number))

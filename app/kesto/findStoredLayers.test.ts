@@ -9,7 +9,7 @@ const at = (id: string, title: string, path = 'Requests') => ({
 const open = at('requests_1', 'Open requests')
 const closed = at('requests_2', 'Closed requests')
 const { id, title, url } = open
-/** Of a service that numbers its layers. */
+/** A layer of a service that numbers its layers. */
 const part = (number: number, title: string, place = 'Town/MapServer') => ({
   id: `town_${number}`,
   title,
@@ -20,7 +20,7 @@ const anew = [part(0, 'Schools'), part(1, 'Doctors')]
 const oldPart = { ...part(0, 'A'), id: 'old_0' }
 const withToken = (layer: LayerNames) => ({ ...layer, url: `${layer.url}?token=a/b` })
 const doctorsAlone = { title: 'Doctors', url: doctors.url }
-/** The same, shown once more by itself. */
+/** The same layer, added to the map again by itself. */
 const own = { ...doctors, id: 'own' }
 const editable = [part(0, 'Schools', 'Town/FeatureServer'), part(1, 'Doctors', 'Town/FeatureServer')]
 
@@ -78,6 +78,6 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ],
   ['the one that is there, not its namesake beside it', [doctorsAlone], [part(1, 'Doctors'), own], [1]],
   ['what can be edited under its id', [part(0, 'Doctors', 'Town/FeatureServer')], editable, [0]],
-])('settings are for %s', (_what, stored, layers, found) => {
+])('stored settings apply to %s', (_what, stored, layers, found) => {
   expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))
 })

@@ -1,6 +1,6 @@
 import { isSameAddress } from 'corvane/urlUtils'
 
-/** What settings tell of a layer, or a map of its own. */
+/** What settings or a map store to identify a layer. */
 export interface LayerNames {
   id?: string | null
   title?: string | null
@@ -8,9 +8,9 @@ export interface LayerNames {
 }
 
 /**
- * For each record of a tool's settings the layer that it was made for, in the map that is shown now; nothing where the
- * map has none. Other maps use the same ids, a map may show one address several times, and titles repeat: what names a
- * layer exactly comes first. A layer belongs to one record, or to several that mean the same.
+ * Finds the layer in the current map that each record of a tool's settings belongs to, or undefined if there is none.
+ * Other maps use the same IDs, a map may show one URL several times, and titles repeat, so the most exact matches are
+ * found first. A layer belongs to one record, or to several that mean the same layer.
  */
 export default function findStoredLayers<Layer>(
   stored: LayerNames[],
@@ -20,7 +20,7 @@ export default function findStoredLayers<Layer>(
   const all = new Map(layers.map((layer) => [layer, describe(layer)]))
   const present = renumbered(stored, [...all.values()])
   const moved = present.filter((record, index) => record !== stored[index])
-  // Where another one has moved to, the one that had the number is gone.
+  // If another sublayer now has this record's number, the record's own layer is gone.
   const isGone = (record: LayerNames) =>
     !!record.title && moved.some((other) => hasId(record, other) && !isCalled(record, other))
   const records = present.map((record) => (isGone(record) ? {} : withoutPlace(record)))
@@ -30,7 +30,7 @@ export default function findStoredLayers<Layer>(
     records.forEach((record, index) => {
       if (found[index]) return
       const fitting = [...candidates].filter(([, layer]) => isMeant(record, layer))
-      // One name of two says nothing where several layers bear it.
+      // If several layers match, only those with the stored title and URL count.
       const [first] = fitting.length > 1 ? fitting.filter(([, layer]) => fits(record, layer)) : fitting
       if (!first) return
       found[index] = first[0]
@@ -45,8 +45,8 @@ export default function findStoredLayers<Layer>(
 }
 
 /**
- * An id that a map made up, from the layer's place in the list, is the next one's when a layer is taken away: it counts
- * only where nothing else is known.
+ * If a map has no IDs, they are made from a layer's place in the list. After a layer is removed, the next one gets its
+ * ID. So such an ID counts only if nothing else is known.
  */
 function withoutPlace({ id, title, url }: LayerNames): LayerNames {
   const isMadeUp = !!(title || url) && /^(layer|table)_\d+([._]|$)/.test(id ?? '')
@@ -54,8 +54,8 @@ function withoutPlace({ id, title, url }: LayerNames): LayerNames {
 }
 
 /**
- * Whether a layer that was found can be changed without a doubt. In a map without ids, what has only the title or the
- * address may be the next one in the place of one that is gone.
+ * Whether a match is certain enough to edit the layer. If the map has no IDs, a layer that matches only by title or URL
+ * may be another one that has taken the place of a removed layer.
  */
 export function isSure(record: LayerNames, layer: LayerNames): boolean {
   return !record.id || !!withoutPlace(record).id || fits(record, layer)
@@ -72,27 +72,27 @@ const isCalledAlike: Way = ({ title }, layer) => !!title && title.toLowerCase() 
 const isThere: Way = ({ url }, layer) => isSameAddress(url, layer.url)
 const hasId: Way = ({ id }, layer) => !!id && id.toLowerCase() === layer.id?.toLowerCase()
 
-/** Whether the layer has the title and the address that are stored, as far as they are. */
+/** Whether the layer has the stored title and URL. If only one of them is stored, only that one counts. */
 const fits: Way = (record, layer) =>
   !!(record.title || record.url) &&
   (!record.title || isCalled(record, layer)) &&
   (!record.url || isThere(record, layer))
 
-/** Whether address and title both say that it is another layer, of another map. */
+/** Whether both title and URL contradict a match. Then the layer belongs to another map. */
 const isForeign: Way = (record, layer) =>
   !!(record.title && layer.title && record.url && layer.url) &&
   !isCalled(record, layer) &&
   !isThere(record, layer)
 
 /**
- * The records as they would be stored now: a sublayer's id and address tell its number, which is another's once its
- * service was published anew. Its title tells which it is, unless another record has that one.
+ * Updates records whose sublayers have a new number, which is part of their ID and URL, because the service was
+ * published again. The title tells which sublayer it is, unless that one belongs to another record.
  */
 export function renumbered(records: LayerNames[], layers: LayerNames[]): LayerNames[] {
   const isThat: Way = (record, layer) => fits(record, layer) && (!record.id || hasId(record, layer))
   const isTaken = (layer: LayerNames) => records.some((record) => isThat(record, layer))
   return records.map((record) => {
-    // A map may show a sublayer once more, on its own and under another's title.
+    // Keep exact matches: a map may also show a sublayer separately, under the title of another one.
     if (layers.some((layer) => isThat(record, layer))) return record
     const part = partOf(withoutPlace(record))
     for (const isOfService of [hasId, isThere]) {
@@ -104,21 +104,21 @@ export function renumbered(records: LayerNames[], layers: LayerNames[]): LayerNa
   })
 }
 
-/** The service that a sublayer is of, and its number there; what can be edited is none. */
+/** A sublayer's service, and its number there. Editable layers don't count as sublayers. */
 function partOf({ id, url }: LayerNames): LayerNames & { number?: string } {
   const [, service, number] = /^(.+\/MapServer)\b.*?\/(\d+)\/*(\?|$)/i.exec(url ?? '') ?? []
   const [, own, same] = /^(.+)[._](\d+)$/.exec(id ?? '') ?? []
   return !id || number === same ? { id: own, url: service, number } : {}
 }
 
-/** From the exact one on. */
+/** Matches by ID, starting with the most exact one. */
 const byId: Way[] = [
   (record, layer) => hasId(record, layer) && isCalled(record, layer) && isThere(record, layer),
   (record, layer) => hasId(record, layer) && (isCalled(record, layer) || isThere(record, layer)),
   (record, layer) => hasId(record, layer) && !isForeign(record, layer),
 ]
 const byOtherNames: Way[] = [
-  // What came from a file has no address.
+  // Layers from files have no URL.
   (record, layer) => isCalled(record, layer) && (isThere(record, layer) || (!record.url && !layer.url)),
   ...[isThere, isCalled, isCalledAlike].map(
     (isMeant): Way =>

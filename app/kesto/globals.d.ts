@@ -1,6 +1,6 @@
 import type texts from './nls/main.json'
 
-/** What the start scripts leave on the page for every part of the application, bundled or not. */
+/** Global variables that the start scripts set for every part of the application, bundled or not. */
 declare global {
   /** The framework's texts, in the locale chosen at start. */
   var kestoNls: typeof texts
@@ -28,7 +28,7 @@ declare global {
     mainPageId: string
     timeout: number
     breakPoints: [number, number]
-    /** Other servers whose configurations the page may open; the deployment sets them before the start. */
+    /** Other servers that the page may load configurations from. The deployment sets them before the start. */
     configOrigins?: string[]
   }
 }

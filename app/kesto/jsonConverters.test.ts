@@ -57,9 +57,9 @@ test.each([
       ],
     ],
   ],
-  // Outer rings run anticlockwise there, and holes clockwise.
+  // In GeoJSON, outer rings are counterclockwise, and holes are clockwise.
   [{ rings: [square(0, 0, 9), hole(1, 1, 2)] }, 'Polygon', [hole(0, 0, 9), square(1, 1, 2)]],
-])('%j goes there and back', (geometry, type, coordinates) => {
+])('%j can be converted to GeoJSON and back', (geometry, type, coordinates) => {
   const written = toGeoJson(geometry)!
   expect(written).toEqual({ type, coordinates })
   const { z: _, ...rest } = geometry as { z?: number }
@@ -67,11 +67,11 @@ test.each([
 })
 
 test.each([[{ x: 'NaN', y: 1 }], [{ x: null, y: null }], [{ rings: [hole(0, 0, 9)] }], [{ rings: [] }]])(
-  '%j is no geometry',
+  "%j isn't a valid geometry",
   (geometry) => expect(toGeoJson(geometry)).toBeNull(),
 )
 
-test('a hole belongs to the innermost ring around it, wherever it stands', () => {
+test('a hole belongs to the innermost ring around it, wherever it is in the list', () => {
   const [land, lake, island, pond, other] = [
     square(0, 0, 20),
     hole(2, 2, 16),
@@ -89,12 +89,12 @@ test('a hole belongs to the innermost ring around it, wherever it stands', () =>
   expect(rings).toEqual([land, lake, other, island, pond])
 })
 
-test('outer rings come back clockwise and holes the other way round', () => {
+test('outer rings from GeoJSON become clockwise, and holes counterclockwise', () => {
   const polygon = { type: 'Polygon', coordinates: [hole(0, 0, 9), square(1, 1, 2)] }
   expect(toCorvane(polygon)).toMatchObject({ rings: [square(0, 0, 9), hole(1, 1, 2)] })
 })
 
-test('of a collection those of the first family are read', () => {
+test('only those members of a collection are read that have the same kind of geometry as the first', () => {
   const point = (x: number) => ({ type: 'Point', coordinates: [x, 1, 8] })
   const line = {
     type: 'LineString',
@@ -115,7 +115,7 @@ test('of a collection those of the first family are read', () => {
   expect(() => toCorvane({ type: 'Circle' })).toThrow('Circle')
 })
 
-test('features keep what they have', () => {
+test('features keep their geometry and attributes, even if they have only one of them', () => {
   const set = {
     features: [{ geometry: { x: 1, y: 2 }, attributes: { name: 'A' } }, null, { attributes: { name: 'B' } }],
   }

@@ -1,7 +1,7 @@
 type Position = number[]
 type Ring = Position[]
 
-/** The geometries, features and feature sets of the services' interface, as far as they are converted. */
+/** Geometries, features, and feature sets as services return them, as far as they can be converted. */
 interface ServiceGeometry {
   x?: number | string | null
   y?: number | string | null
@@ -28,7 +28,7 @@ interface GeoJson {
   features?: GeoJson[]
 }
 
-/** Writes GeoJSON. Coordinates stay as they are: GeoJSON wants longitudes and latitudes. */
+/** Writes GeoJSON. Coordinates aren't projected, so they should be longitudes and latitudes. */
 export function corvaneConverter() {
   return { toGeoJson }
 }
@@ -72,8 +72,8 @@ function isOrdinate(value: unknown): boolean {
 }
 
 /**
- * Outer rings run clockwise; each hole goes to the innermost one around it, wherever it stands in the list.
- * GeoJSON wants all of them the other way round.
+ * Outer rings are clockwise, and each hole belongs to the innermost one around it, wherever it is in the list. In
+ * GeoJSON, all rings have the opposite direction.
  */
 function toPolygons(rings: Ring[]): Ring[][] {
   const outer = new Map<Ring, { rings: Ring[]; box: Box }>()
@@ -90,7 +90,7 @@ function toPolygons(rings: Ring[]): Ring[][] {
       (polygon) => contains(polygon.box, box) && isRingInside(ring, polygon.rings[0]!),
     )
     const innermost = others.reduce((best, next) => (contains(best!.box, next.box) ? next : best), first)
-    // What lies in none stays with the ring that it followed.
+    // A hole outside all rings stays with the ring before it.
     ;(innermost ?? last)?.rings.push(ring)
   }
   return polygons.map((polygon) => polygon.rings.map((ring) => [...ring].reverse()))
@@ -123,7 +123,7 @@ function contains(outer: Box, inner: Box): boolean {
   return outer[0] <= inner[0] && outer[1] <= inner[1] && outer[2] >= inner[2] && outer[3] >= inner[3]
 }
 
-/** Rings of one polygon don't cross: the first corner that isn't on the other's outline tells. */
+/** Rings of a polygon don't cross, so it is enough to test the first corner that isn't on the other ring's outline. */
 function isRingInside(ring: Ring, outer: Ring): boolean {
   for (const corner of ring as [number, number][]) {
     const side = sideOf(corner, outer)
@@ -167,7 +167,7 @@ const families: Record<string, 'points' | 'paths' | 'rings'> = {
   MultiPolygon: 'rings',
 }
 
-/** A collection becomes one geometry of its first member's family; members of others are left out. */
+/** A collection becomes one geometry. Members of another kind than the first are left out. */
 function readGeometry(geometry: GeoJson): ServiceGeometry {
   const all = geometry.type === 'GeometryCollection' ? (geometry.geometries ?? []) : [geometry]
   const family = families[all[0]?.type ?? '']
@@ -188,7 +188,7 @@ function partsOf({ type, coordinates }: GeoJson): unknown[] {
   return type === 'MultiPolygon' ? (coordinates as Ring[][]).flatMap(orient) : (coordinates as unknown[])
 }
 
-/** The outer ring clockwise, the holes the other way round. */
+/** Makes the outer ring clockwise, and the holes counterclockwise. */
 function orient(rings: Ring[]): Ring[] {
   return rings.map((ring, index) => (isClockwise(ring) === (index === 0) ? ring : [...ring].reverse()))
 }

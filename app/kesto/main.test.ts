@@ -2,7 +2,7 @@ import './testPage'
 import { expect, test, vi } from 'vitest'
 import { beforeRequest, parseQuery } from './main'
 
-test("the address's parameters: split at the first =, repeated ones as a list", () => {
+test('URL parameters are split at the first =, and repeated ones become a list', () => {
   expect(parseQuery('?config=x=y&id=a%20b+c&layer=1&layer=2&flag&bad=%zz')).toEqual({
     config: 'x=y',
     id: 'a b+c',
@@ -29,11 +29,11 @@ test.each([
     false,
     `http://host/x/s/rest/services/A/FeatureServer/0/${related}`,
   ],
-])('a request to %s on a page that is secure: %s goes to %s', (url, secure, expected) => {
+])('a request to %s (from a secure page: %s) goes to %s', (url, secure, expected) => {
   expect(beforeRequest({ url }, secure).url).toBe(expected)
 })
 
-test('printing may take longer', () => {
+test('print requests have a longer timeout', () => {
   expect(beforeRequest({ url: 'a', content: { printFlag: true } }).timeout).toBe(300000)
   expect(beforeRequest({ url: 'a', content: {} }).timeout).toBeUndefined()
 })
@@ -43,7 +43,7 @@ test.each([
   ['Escape', 229, false],
   ['Unidentified', 229, true],
   ['Enter', 13, true],
-])('the key %s, told by the number %i, is heard: %s', (key, keyCode, isHeard) => {
+])('the key %s with the code %i reaches the page: %s', (key, keyCode, isHeard) => {
   const hear = vi.fn()
   document.body.addEventListener('keydown', hear)
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true }))

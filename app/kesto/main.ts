@@ -24,7 +24,7 @@ const defaults: KestoConfig = {
   breakPoints: [600, 1280],
 }
 
-// What holds for every request and every page of the application, from the moment this module is there.
+// Settings for all requests and pages of the application. They apply as soon as this module has loaded.
 config.defaults.io.timeout = 180000
 config.defaults.map.pageReady = new Promise<void>((resolve) => {
   topic.subscribe('preloadWidgetsLoaded', resolve)
@@ -60,7 +60,7 @@ export function initApp(): void {
   void configManager.loadConfig()
 }
 
-/** The address's parameters: split at the first "=", decoded; one that is given more than once is a list. */
+/** Decodes URL parameters, which are split at the first "=". Repeated parameters become a list. */
 export function parseQuery(search: string): Record<string, string | string[]> {
   const record: Record<string, string | string[]> = {}
   for (const pair of search.replace(/^\?/, '').split('&')) {
@@ -88,14 +88,14 @@ function show(id: string, isShown: boolean): void {
 export function beforeRequest(options: RequestOptions, secure = isSecure): RequestOptions {
   if (options.content?.['printFlag']) options.timeout = 300000
   if (secure) options.url = options.url.replace(/^https?:\/\//i, '//')
-  // Only hosted services relate records of their feature service by address.
+  // Only hosted feature services support queries for related records.
   if (options.url.includes('/queryRelatedRecords?') && !shared.isHostedService(options.url)) {
     options.url = options.url.replace('FeatureServer', 'MapServer')
   }
   return options
 }
 
-/** The browser itself takes https for all that it loads: tiles, pictures, sockets, and what widgets ask for. */
+/** Makes the browser use https for everything that it loads: tiles, images, sockets, and requests from widgets. */
 function askSecurely(): void {
   const rule = document.createElement('meta')
   rule.httpEquiv = 'Content-Security-Policy'
@@ -109,14 +109,17 @@ function swallowMiddleButton(event: MouseEvent): void {
   event.stopPropagation()
 }
 
-/** Enter and Escape also end the composing of a word, as for Chinese; fields and dialogs would take them for theirs. */
+/**
+ * Enter and Escape also end the composition of a word, such as in Chinese. Hide them from fields and dialogs, which
+ * would handle them, too.
+ */
 function leaveComposing(event: KeyboardEvent): void {
-  // Safari tells of the key when the composing is over already, but by the same number; phones tell of letters by it.
+  // Safari fires the event after the composition has ended, but with the same code. Phones use this code for letters.
   if (event.keyCode === 229 && /^(Enter|Escape|Tab|Arrow|Page)/.test(event.key))
     event.stopImmediatePropagation()
 }
 
-/** Widgets from outside use these; the application's own code has the language's. */
+/** Adds string methods that widgets from outside use. The application's own code uses the standard ones. */
 function addTextMethods(): void {
   for (const [name, method] of [
     ['startWith', 'startsWith'],

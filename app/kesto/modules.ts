@@ -4,7 +4,7 @@ import { loadBundle, type Texts } from 'toolkit/i18n'
 import registry, { inTime } from 'toolkit/registry'
 import { addClasses } from './moduleIds'
 
-// The patterns must stand here as they are: the build reads them.
+// These patterns have to be literals, because the build reads them.
 addClasses(
   import.meta.glob([
     '../widgets/**/{Widget,VersionManager}.{ts,js}',
@@ -26,20 +26,20 @@ registry.add({
   'kesto/OnScreenWidgetPanel': () => import('./OnScreenWidgetPanel'),
 })
 
-/** Settings pages have a list of their own: whoever looks at a map doesn't wait for it. */
+/** Settings pages have a separate list, so that users who only view a map don't have to wait for it. */
 async function filesBeside(path: string): Promise<{ templates: typeof templates; styles: typeof styles }> {
   return path.includes('/setting/') ? inTime(import('./settingModules')) : { templates, styles }
 }
 
-/** The class of a widget, a settings page, a panel or a version manager, or a theme's entry, by module id. */
+/** Loads the class of a widget, settings page, panel, or version manager, or a theme's main module, by module ID. */
 export async function loadModule(id: string): Promise<unknown> {
   await filesBeside(id)
   return registry.load(id)
 }
 
 /**
- * The class that a configuration names for a widget or a panel. Whoever stored it may name any module that the page
- * publishes, and made with options of their own a request would be sent in the user's name.
+ * Loads the class of a widget or panel that a configuration specifies. Anyone can store a configuration, and name any
+ * module that the page publishes. Creating that with their options could send a request in the user's name.
  */
 export async function loadClass<Base extends abstract new (...given: never[]) => unknown>(
   id: string,
@@ -58,7 +58,7 @@ export async function loadTemplate(path: string): Promise<string> {
   return built ? inTime(built()) : readText(path)
 }
 
-/** The text of a style sheet that came with the build; the sheets of themes and added widgets stay files. */
+/** The text of a style sheet that is part of the build. Those of themes and added widgets remain separate files. */
 export async function loadStyleText(path: string): Promise<string | undefined> {
   const { styles } = await filesBeside(path)
   const built = styles[`../${path}`]

@@ -6,7 +6,7 @@ import make from 'toolkit/make'
 import { inject } from 'vitest'
 import freshPage from './testPage'
 
-/** A map on a fresh page, as the application has it: of an item of our portal, or of a web map at hand. */
+/** Opens a map on a fresh page, as the application does, from an item of our portal or from a given web map. */
 export default async function openWebMap(
   webMap: string | object,
   style = 'width: 600px; height: 300px',

@@ -1,7 +1,7 @@
 /** The buttons that panels and widgets were opened with. */
 const openers = new WeakMap<HTMLElement, HTMLButtonElement>()
 
-/** Who opens something by keyboard goes on in it, at `place`, and comes back to the button when it closes. */
+/** If the user opened something by keyboard, moves the focus to `place`. `leave` returns it to the button. */
 export function enter(opened: HTMLElement, place = opened): void {
   const opener = document.activeElement
   if (!(opener instanceof HTMLButtonElement) || opened.contains(opener)) return
@@ -9,7 +9,7 @@ export function enter(opened: HTMLElement, place = opened): void {
   if (opener.matches(':focus-visible')) place.focus({ preventScroll: true })
 }
 
-/** Hides what is closed. */
+/** Hides a closed element, and returns the focus to the button that opened it. */
 export function leave(closed: HTMLElement): void {
   const hadFocus = closed.contains(document.activeElement)
   closed.style.display = 'none'

@@ -3,7 +3,7 @@ import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 
 type Entry = NonNullable<WebMapJSON['operationalLayers']>[number]
 
-/** What a map's legend leaves out: its base map, and whatever its web map says. */
+/** What a map's legend leaves out: the basemap, and whatever the web map excludes. */
 export default {
   /** Ids of layers. */
   layers(map: CorvaneMap): string[] {
@@ -17,7 +17,7 @@ export default {
         ]
       : layers.filter((layer) => !layer.isOperationalLayer).map(({ id }) => id)
     const known = [...ids, map.getBasemap()].filter((id): id is string => !!id)
-    // The features of documents and feeds have layers of their own.
+    // Documents and feeds consist of several layers.
     return known.flatMap((id) => {
       const parts = map.getLayer(id)?.parts ?? []
       return [id, ...parts.map((part) => part.id)]
@@ -36,7 +36,7 @@ export default {
   },
 }
 
-/** A collection may keep out some of its layers only. */
+/** A feature collection may exclude only some of its layers. */
 function unlisted({ id, showLegend, featureCollection }: Entry): (string | undefined)[] {
   const isOut = showLegend === false
   const parts = (featureCollection?.layers ?? []).filter(

@@ -3,7 +3,7 @@ import type BaseWidgetPanel from './BaseWidgetPanel'
 import type { PhonePosition } from './PanelManager'
 import { getPositionStyle } from './utils/position'
 
-/** The element that positions of this kind are measured in: the map's, or the whole layout's. */
+/** The element that a position refers to: the map's, or the whole layout's. */
 export function containerOf(position: Position): HTMLElement {
   return elementOf(position.relativeTo === 'map' ? kestoConfig.mapId : kestoConfig.layoutId)
 }
@@ -14,7 +14,7 @@ function elementOf(id: string): HTMLElement {
   return element
 }
 
-/** Puts an element where a position record says, in a container that may be given by its id. */
+/** Moves an element to a position in a container, which can be given by its ID. */
 export function place(
   node: HTMLElement,
   position: Position,
@@ -26,8 +26,8 @@ export function place(
 }
 
 /**
- * What has its place from one side of the map leaves the buttons at the other side in view, however small it is.
- * A header isn't among them, and a share of the map's width says for itself what it leaves.
+ * The largest width for an element at one side of the map, so that the buttons at the other side stay visible on small
+ * maps. There is no limit for headers, and for widths in percent.
  */
 export function widthLeft({ left, right, width, relativeTo }: Position): string {
   const from = left ?? right
@@ -36,7 +36,9 @@ export function widthLeft({ left, right, width, relativeTo }: Position): string 
   return `calc(100% - ${from + 55}px - var(--clear-left, 0px) - var(--clear-right, 0px))`
 }
 
-/** Gives a panel a place of its own making; its layer, and that it lies on top while active, stay. */
+/**
+ * Moves a panel to another place than the configured one. It keeps its z-index, and stays on top while it is active.
+ */
 export function layOut(panel: BaseWidgetPanel, container: HTMLElement, place: PhonePosition): void {
   const { borderRadiusStyle, contentHeight: _, ...position } = place
   const { zIndex } = panel.position
@@ -50,18 +52,18 @@ export function layOut(panel: BaseWidgetPanel, container: HTMLElement, place: Ph
   if (panel.state === 'active' && panel.moveTopOnActive) raise(panel)
 }
 
-/** A phone on its side: the panel beside the map leaves what stands above the map, such as a header, in reach. */
+/** On phones in landscape, moves a panel at the side below whatever is above the map, such as a header. */
 export function belowHeader(place: PhonePosition): PhonePosition {
   const map = document.getElementById(kestoConfig.mapId)
   return place.top === 0 && place.left ? { ...place, top: map?.offsetTop ?? 0 } : place
 }
 
-/** The layer that an element lies on while it isn't active. */
+/** Resets an element to the z-index that it has while it isn't active. */
 export function restoreLayer(owner: { domNode: HTMLElement; position?: Position }): void {
   owner.domNode.style.zIndex = String(owner.position?.zIndex ?? 'auto')
 }
 
-/** Above everything else of its kind. */
+/** Puts an element above all others of its kind. */
 export function raise(owner: { domNode: HTMLElement }): void {
   owner.domNode.style.zIndex = '101'
 }

@@ -1,7 +1,7 @@
 import withTimeout from 'toolkit/withTimeout'
 import portalUtils from './portalUtils'
 
-/** Addresses; those that the portal doesn't name are missing. */
+/** The URLs of services. Those that the portal doesn't specify are missing. */
 export interface PortalServices {
   route?: string
   geocoder?: string
@@ -13,7 +13,7 @@ export interface PortalServices {
 /** Milliseconds. */
 const patience = 5000
 
-/** What the portal has for directions. */
+/** The portal's services for directions. */
 export default async function portalServices(portalUrl = ''): Promise<PortalServices> {
   const { helperServices } = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl))
   const { route, geocode, routingUtilities, traffic, printTask } = helperServices ?? {}

@@ -12,7 +12,7 @@ test.each([
   ['/portal/', `${location.origin}/portal`],
   ['javascript://%0aalert(1)', ''],
   ['', ''],
-])('%s is the portal %s', (given, standard) => {
+])('%s refers to the portal %s', (given, standard) => {
   expect(portalUrlUtils.getStandardPortalUrl(given)).toBe(standard)
 })
 
@@ -22,7 +22,7 @@ test.each([
   ['/a/b/apps/', '/a/b/'],
   ['/a/home/apps/x', '/a/'],
   ['/elsewhere/index.html', '/'],
-])('a page at %s lies in the portal at %s', (path, context) => {
+])('a page at %s belongs to the portal at %s', (path, context) => {
   expect(deployContext(path)).toBe(context)
 })
 
@@ -41,7 +41,7 @@ test.each([
   expect(portalUrlUtils.isSameServer(address, 'https://gis.example.com/portal')).toBe(isSame)
 })
 
-test('portals are the same whatever the scheme, and none is no server', () => {
+test('a portal is the same with http and https, and an empty URL is never the same server', () => {
   const { isSameServer, isSamePortalUrl, getServerByUrl, isOnline } = portalUrlUtils
   expect(isSameServer('', '')).toBe(false)
   expect(isSamePortalUrl('http://gis.example.com/portal', 'https://gis.example.com/portal/')).toBe(true)

@@ -8,7 +8,7 @@ function getDeployContextFromLocation(): string {
   return deployContext(window.location.pathname)
 }
 
-/** The path of the portal that a page lies in: what stands before "/home", else before "/apps". */
+/** The path of the portal that a page belongs to: the part before "/home", or else before "/apps". */
 export function deployContext(path: string): string {
   const place = [path.indexOf('/home'), path.indexOf('/apps')].find((index) => index >= 0) ?? 0
   const context = path.slice(0, place).replace(/^\/+|\/+$/g, '')
@@ -19,7 +19,7 @@ function getPortalUrlFromLocation(): string {
   return getPortalServerFromLocation() + getDeployContextFromLocation()
 }
 
-/** How portals are addressed, also the one that the page itself lies in. */
+/** Functions for the URLs of portals, including the one that the page belongs to. */
 const portalUrlUtils = {
   ...basePortalUrlUtils,
   declaredClass: 'kesto.portalUrlUtils',

@@ -16,13 +16,13 @@ afterEach(() => {
 const describe = (self: PortalSelf) => vi.spyOn(portal, 'loadSelfInfo').mockResolvedValue(self)
 const webMap = (id: string) => ({ id, type: 'Web Map', title: id, thumbnailUrl: '', getItemData: vi.fn() })
 
-test("the portal's own default map comes first, then one of its gallery with that title", async () => {
+test("the default map is the portal's own, or else one with its title from the gallery", async () => {
   expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('light-base-map')
   describe({ defaultBasemap: { title: 'Light' }, basemapGalleryGroupQuery: 'title:"Base Maps"' })
   expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('light-base-map')
 })
 
-test('a portal without a default map gives the one that most people look at', async () => {
+test("without a default map, the portal's most viewed map is used", async () => {
   describe({ basemapGalleryGroupQuery: 'title:"Base Maps"' })
   const search = vi.spyOn(portal, 'queryItems')
   const answer = { total: 0, start: 1, num: 1, nextStart: -1 }
@@ -48,7 +48,7 @@ test.each([
   expect(await portalUtils.getUnits(portalUrl)).toBe(expected)
 })
 
-test('a scene is made when the portal has none, and shared by those who may', async () => {
+test('a scene is created if the portal has none, and shared if the user is allowed to', async () => {
   const answer = { total: 0, start: 1, num: 1, nextStart: -1, results: [] }
   vi.spyOn(portal, 'queryItems').mockResolvedValue(answer)
   const user = {

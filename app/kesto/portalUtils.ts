@@ -27,10 +27,12 @@ async function getPortalSelfInfo(portalUrl: string): Promise<PortalSelf> {
   return needPortal(portalUrl).loadSelfInfo()
 }
 
-/** Milliseconds that a tool waits for its units. */
+/** How long a tool waits for its units, in milliseconds. */
 const patience = 5000
 
-/** "english" or "metric", or what the user or the portal says; it never fails. */
+/**
+ * The units that the user or the portal has set, or else "english" or "metric", depending on the language. Never fails.
+ */
 async function getUnits(portalUrl: string): Promise<string> {
   const byLocale = (text: string) => (text.startsWith('en') ? 'english' : 'metric')
   try {
@@ -49,14 +51,14 @@ async function getUnits(portalUrl: string): Promise<string> {
   }
 }
 
-/** The web map to show when the configuration names none. */
+/** The web map to show if the configuration doesn't specify one. */
 async function getDefaultWebMap(portalUrl: string): Promise<string> {
   const portal = needPortal(portalUrl)
   const self = await portal.loadSelfInfo()
   return self.defaultBasemap?.id ?? (await findInGallery(portal, self)) ?? (await findMostViewed(portal))
 }
 
-/** A portal whose default base map has no title can't be searched for it. */
+/** Searches for the default basemap by its title, if it has one. */
 async function findInGallery(portal: Portal, self: PortalSelf): Promise<string | undefined> {
   const title = self.defaultBasemap?.title
   if (!title || !self.basemapGalleryGroupQuery) return
@@ -103,7 +105,7 @@ async function getDefaultWebScene(portalUrl: string): Promise<string> {
     console.error(answer)
     throw new Error("The default web scene can't be made.")
   }
-  // Others find it only when it is shared; it can be shown all the same.
+  // Other users only find the scene if it is shared. If that fails, it can still be shown.
   await portal
     .getUser()
     .then((current) => {
@@ -114,7 +116,7 @@ async function getDefaultWebScene(portalUrl: string): Promise<string> {
   return answer.id
 }
 
-/** The group that a member of the portal's description finds. */
+/** The group that a query in the portal's description finds. */
 async function _getPortalSelfGroup(portalUrl: string, member: string): Promise<PortalGroup> {
   const portal = needPortal(portalUrl)
   const self = await portal.loadSelfInfo()
@@ -132,7 +134,7 @@ async function getWebMapsFromBasemapGalleryGroup(portalUrl: string): Promise<Sea
   return group.queryItems({ start: 1, num: 100, f: 'json', q: webMapQueryStr })
 }
 
-/** What the application shares of its portals. */
+/** Functions for portals that the whole application uses. */
 const portalUtils = {
   webMapQueryStr,
   webSceneQueryStr,

@@ -7,10 +7,12 @@ import topic from 'toolkit/topic'
 import type PrintedLegend from './PrintedLegend'
 import './css/print.css'
 
-/** Milliseconds from the map to its legend for the printer, which has no part in how the page begins. */
+/**
+ * Milliseconds to wait after the map has loaded before preparing its printed legend, which isn't needed at the start.
+ */
 const patience = 5000
 
-/** Has the browser print the map with its title, its sources and its legend, in the place of the page. */
+/** When the browser prints, this replaces the page with the map, its title, attribution, and legend. */
 export default function followPrinting(look: () => { title?: string; map?: CorvaneMap }): Handle {
   let sheet: HTMLElement | undefined
   let legend: PrintedLegend | undefined
@@ -48,7 +50,7 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
         ...legendsOnPage(),
       )
       if (!sheet.querySelector('.corvaneLegend')) sheet.append(legend?.draw() ?? '')
-      // The next sheet may have what this one lacks.
+      // At least the next printout will have a legend.
       if (!legend) void makeLegend()
       document.body.append(sheet)
     }),
@@ -57,14 +59,16 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
   )
 }
 
-/** Those that a panel shows are set up for this map. */
+/** Legends in open panels. They are set up for this map. */
 function legendsOnPage(): Node[] {
   return [...document.querySelectorAll('.corvaneLegend')]
     .filter((legend) => legend.getClientRects().length)
     .map((legend) => legend.cloneNode(true))
 }
 
-/** Browsers repeat on paper how a canvas was drawn, a little too small; of a single picture they print that. */
+/**
+ * Copies a canvas as a single image. Otherwise, browsers print it by repeating how it was drawn, slightly too small.
+ */
 function flat(drawn: HTMLCanvasElement): HTMLCanvasElement {
   const { width, height } = drawn
   const sheet = new OffscreenCanvas(width, height)

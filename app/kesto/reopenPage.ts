@@ -2,38 +2,39 @@ import type { View } from 'corvane/map/options'
 import type { BaseLayerEntry } from 'corvane/orlune/webMap/WebMap'
 import type { LayerOptions } from './AppStateManager'
 
-/** What the page looks like, for the one that comes in its place. */
+/** The state of the page, to be restored when it is reopened. */
 export interface PageState {
   view?: View
   layers?: LayerOptions
   baseLayers?: BaseLayerEntry[] | null
-  /** The tools that are open, and no others. */
+  /** The IDs of the open tools. After reopening, no others are open. */
   toolIds?: string[]
 }
 
 interface Next extends PageState {
   /**
-   * Whose page it is after the one before: nobody's, whomever the portal knows from before; that of whoever the portal
-   * knows; or that of somebody who has just signed in, and is asked again if the portal doesn't know them.
+   * Who uses the reopened page. "nobody": no one is signed in, even if the portal still knows the last user. "known":
+   * whoever the portal knows. "asked": someone who has just signed in, and has to do so again if the portal doesn't
+   * know them.
    */
   who?: 'nobody' | 'known' | 'asked'
-  /** What went wrong when the other one left. */
+  /** What went wrong when the previous user left. */
   problem?: string
 }
 
 const parts: (() => PageState)[] = []
 
-/** Why this page was loaded; null where nothing but its address says what it shows. */
+/** The state that this page was reopened with, or null if only its URL determines what it shows. */
 export const reopened: Next | null = history.state?.next ?? null
 if (reopened) history.replaceState(null, '')
 
-/** Loads the page anew, where one is. */
+/** Reloads the page, and passes a state to it. */
 export default function reopenPage(next: Next): void {
   history.replaceState({ next }, '')
   location.reload()
 }
 
-/** Adds to what the next page has from this one. */
+/** Registers a function that provides a part of the state for a reopened page. */
 export function handDown(part: () => PageState): void {
   parts.push(part)
 }

@@ -11,16 +11,16 @@ let message: Message | undefined
 let list: HTMLElement
 const told = new Set<string>()
 const toolIds = new Set<string>()
-/** For these alone it was tried once. */
+/** Tools that were already loaded again once without reloading the page. */
 const tried = new Set<string>()
 let isToolsAlone = true
 
-/** Who opens tools hears here which ones somebody wants to try again. */
+/** Fires "again" with the tools that the user wants to try again, for whatever opens them. */
 export const missingTools = new Evented<{ again: [toolIds: string[]] }>()
 
 /**
- * Tells the user what the page misses: all of it in one message, since one cause often takes many parts away, and
- * trying again may bring them. What is missing of a tool or group comes with it when that opens again.
+ * Shows the user what is missing on the page, and offers to try again. Everything is in one message, because one cause
+ * often affects many parts. If a part of a tool or group is missing, it is loaded when that opens again.
  */
 export default function reportMissing(what: string, element?: ConfigElement): void {
   if (!message || message.destroyed) {
@@ -35,7 +35,7 @@ export default function reportMissing(what: string, element?: ConfigElement): vo
     const ok = { label: kestoNls.common.ok }
     message = new Message({
       text: kestoNls.layoutManager.incomplete,
-      // In the builder that would take back what was changed.
+      // In the builder, reloading the page would discard changes.
       buttons: tokenUtils.isInConfigOrPreviewWindow() ? [ok] : [again, ok],
     })
     message.contentContainerNode.append(list)
@@ -47,7 +47,7 @@ export default function reportMissing(what: string, element?: ConfigElement): vo
   list.append(make('div', '', { textContent: what }))
 }
 
-/** Nobody can open it: it comes with the page alone. */
+/** Whether the user can't open an element, so that it only comes back with the page. */
 function standsByItself({ isOnScreen, ...element }: ConfigElement): boolean {
   return !!isOnScreen && (!!element.widgets || !(element.inPanel || element.closeable))
 }
@@ -70,7 +70,9 @@ async function tryAgain(): Promise<void> {
   reopenPage({ ...state, toolIds: [...(state.toolIds ?? []), ...wanted] })
 }
 
-/** Some servers answer with a page for whatever they miss, and a browser takes that for an empty style sheet. */
+/**
+ * Reports missing style sheets. Some servers respond with a web page instead, which browsers treat as an empty sheet.
+ */
 export function watchSheets(): Handle {
   const tellPages = (list: PerformanceObserverEntryList) => {
     for (const { name, contentType } of list.getEntries() as (PerformanceEntry & { contentType?: string })[])

@@ -37,10 +37,10 @@ function take(height: number, isBar?: boolean) {
   return edge
 }
 
-test('the map ends above all that stands below it, whoever comes, goes or gives it the edge back', () => {
+test('the map always ends above everything below it, even if other code resets its lower edge', () => {
   const bar = take(140)
   const table = take(200, false)
-  // The table stands on the bar, and both on the footer.
+  // The table is on top of the bar, and both are above the footer.
   expect(ends).toEqual([140, 318])
   topic.publish('changeMapPosition', { bottom: 0 })
   expect(ends.at(-1)).toBe(318)
@@ -64,13 +64,13 @@ const clear = () =>
     Number.parseFloat(document.documentElement.style.getPropertyValue(`--clear-${side}`)),
   )
 
-test('what is opened over the map covers it until it goes; a dock has its place already', () => {
+test('a panel that is opened over the map covers it until it closes, and tools make room for it, but not for a dock', () => {
   const tool = lay('bottom: 70px; left: 0; width: 40px; height: 20px')
   taken.push(room.lieOver(lay('inset: auto 0 0; height: 60px'), 'dock'))
   const panel = room.lieOver(lay('inset: auto 0 0; height: 300px'))
   room.tell()
   expect([map.measureCover().bottom, clear()]).toEqual([300, [0, 0, 240, 0]])
-  // Where the layout has its tools beside it anyway, they stay.
+  // If the layout already has its tools beside the panel, they stay there.
   tool.style.bottom = '310px'
   room.tell()
   expect(clear()).toEqual([0, 0, 0, 0])
@@ -78,7 +78,7 @@ test('what is opened over the map covers it until it goes; a dock has its place 
   expect([map.measureCover().bottom, clear()]).toEqual([60, [0, 0, 0, 0]])
 })
 
-test('on a phone, what the map goes to is shown beside a search box across it', () => {
+test('on phones, a place that the map moves to is shown beside a search box across the map', () => {
   taken.push(room.standAcross(lay('left: 60px; right: 10px; top: 10px; height: 40px')))
   const covered = () => [map.measureCover(noCover).top, map.measureCover().top]
   expect(covered()).toEqual([0, 0])
@@ -87,7 +87,7 @@ test('on a phone, what the map goes to is shown beside a search box across it', 
   appInfo.isRunInMobile = false
 })
 
-test('what is on its way counts where it will be', () => {
+test('an element that is being animated counts with its final size', () => {
   const box = lay('inset: auto 0 0; height: 300px')
   box.animate({ height: ['60px', '300px'] }, 10_000)
   taken.push(room.lieOver(box))
@@ -95,7 +95,7 @@ test('what is on its way counts where it will be', () => {
   expect(box.offsetHeight).toBeLessThan(100)
 })
 
-test('a button at the edge moves aside for what a layout has there, and comes back', () => {
+test('a button at the edge moves aside for icons of the layout, and returns later', () => {
   const button = lay('bottom: 0; left: 380px; width: 40px; height: 20px', '')
   const icons = lay('bottom: 0; left: 300px; width: 200px; height: 45px')
   taken.push(room.standFree(button))
@@ -107,9 +107,9 @@ test('a button at the edge moves aside for what a layout has there, and comes ba
   expect(button.style.translate).toBe('')
 })
 
-test('tools beneath a widget that has its corner stand beside it, in their order, and come back', () => {
+test('tools under a widget that keeps its corner move beside it in the same order, and return later', () => {
   const at = (right: number) => `bottom: 20px; right: ${right}px; width: 40px; height: 40px`
-  // The last is a place that the builder shows.
+  // The last one is an empty slot in the builder.
   const row = [lay(at(0)), lay(at(45)), lay(at(90), 'kesto-widget-placeholder')]
   const other = lay('top: 0; right: 0; width: 40px; height: 40px')
   const places = () => [...row, other].map((node) => Math.round(node.getBoundingClientRect().right))
@@ -119,7 +119,7 @@ test('tools beneath a widget that has its corner stand beside it, in their order
   room.tell()
   const beside = before.map((right, n) => (n < 3 ? right - 72 : right))
   expect(places()).toEqual(beside)
-  // The page becomes narrower than the row and its new place.
+  // The page is now too narrow to move the row to the side.
   row[2]!.style.width = '690px'
   room.tell()
   expect(row.map((node) => node.style.translate)).toEqual(Array(3).fill('0px -192px'))
@@ -129,15 +129,15 @@ test('tools beneath a widget that has its corner stand beside it, in their order
   expect(places()).toEqual(before)
 })
 
-test('tools stand beside what folds into a corner, small or large, and notices above those at the edge', () => {
+test('tools move beside a foldable element in a corner, small or large, and notices appear above tools at the edge', () => {
   const zoom = lay('top: 10px; right: 10px; width: 30px; height: 60px')
   const overview = lay('top: 0; right: 0')
   const control = make('div')
   control.style.cssText = 'position: absolute; top: 0; right: 0; width: 26px; height: 26px'
   overview.append(control)
-  // The theme has it stand free, as all that opens without a panel.
+  // This is done for everything that opens without a panel.
   taken.push(room.standFree(overview))
-  // It stood aside before it had the corner.
+  // The element had moved aside before it took the corner.
   overview.style.translate = '-40px 0px'
   const corner = room.takeCorner(control)
   const gap = () => control.getBoundingClientRect().left - zoom.getBoundingClientRect().right
@@ -160,7 +160,7 @@ test('tools stand beside what folds into a corner, small or large, and notices a
   expect(foot()).toBe('0px')
 })
 
-test('notices stand beside the tools of what can be seen of a map', () => {
+test('notices appear beside the tools in the visible part of the map', () => {
   appInfo.isRunInMobile = true
   map.measureCover = () => ({ ...noCover, right: 400 })
   lay('bottom: 20px; left: 350px; width: 40px; height: 40px')
@@ -173,13 +173,13 @@ test('notices stand beside the tools of what can be seen of a map', () => {
   appInfo.isRunInMobile = false
 })
 
-test('what a panel’s room has pushed over the page’s edge comes back', () => {
+test("an element that was pushed over the page's edge to make room for a panel moves back", () => {
   const menu = lay('bottom: 0; left: -185px; width: 240px; height: 90px')
   taken.push(room.standFree(menu))
   expect(menu.style.translate).toBe('192px')
 })
 
-test('what a panel has below its edge is in nobody’s way', () => {
+test("contents below the visible part of a panel aren't in the way of anything", () => {
   const panel = lay('top: 100px; left: 300px; width: 200px; height: 200px; overflow: auto', 'kesto-panel')
   const button = lay('bottom: 0; left: 380px; width: 40px; height: 20px', '')
   const contents = make('div', 'kesto-widget')
@@ -189,7 +189,7 @@ test('what a panel has below its edge is in nobody’s way', () => {
   expect(button.style.translate).toBe('')
 })
 
-test('what moves aside covers nothing else that does, and gives way where there is no room', () => {
+test("elements that move aside don't cover each other, and are marked if there is no room for them", () => {
   const place = 'bottom: 0; left: 100px; width: 100px; height: 20px'
   const [text, button] = [lay(place, ''), lay(place, '')]
   taken.push(room.standFree(text), room.standFree(button))
@@ -204,7 +204,7 @@ test('what moves aside covers nothing else that does, and gives way where there 
   expect(text.className).not.toContain('kesto-without-room')
 })
 
-test('what stands aside stays there while its text grows and shrinks', () => {
+test('an element that has moved aside stays there while its text grows and shrinks', () => {
   const text = lay('bottom: 0; left: 100px; width: 116px; height: 20px', '')
   for (const place of ['left: 0; width: 48px', 'left: 160px; width: 300px'])
     lay(`bottom: 0; height: 10px; ${place}`)

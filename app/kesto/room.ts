@@ -6,27 +6,27 @@ import topic from 'toolkit/topic'
 import type { Position } from './AppConfig'
 import coverOfMap from './coverOfMap'
 
-/** Places that a theme's layout has for widgets without a panel; null is one that it finds for each by itself. */
+/** Where a theme's layout places widgets without a panel. Null means that it places each of them itself. */
 export interface Places {
   /** Along the map's lower edge. */
   bar: Position | null
-  /** At its trailing end. */
+  /** At the map's trailing edge. */
   column: Position | null
 }
 
-/** What a theme's main module may tell. Places that it doesn't name are where they usually are. */
+/** What a theme's main module can export. Places that it leaves out are the default ones. */
 export interface Theme {
   places?: Partial<Places>
 }
 
-/** Keeps the map above something that stands along the page's lower edge. */
+/** Keeps the map above something along the page's lower edge. */
 export interface LowerEdge extends Handle {
   rise(height: number): void
 }
 
 /**
- * What lies over the map: docks, which a theme puts at an edge and keeps its tools away from, what the layout has
- * elsewhere, and what the user opened.
+ * What covers the map: docks, which a theme puts at an edge, away from its tools; other parts of the layout; and what
+ * the user has opened.
  */
 type Kind = 'dock' | 'placed' | 'opened'
 
@@ -41,31 +41,38 @@ const usualPlaces: Places = {
   column: { right: 0, bottom: 0, relativeTo: 'map' },
 }
 /**
- * What stands on the map: its tools, the builder's free places among them, what they opened, and whose data it shows.
- * What is in a panel is seen no farther than that reaches, however long it is.
+ * Everything on the map: tools, the builder's empty slots, what the tools opened, and the attribution. Contents of a
+ * panel don't count, because they may be longer than its visible part.
  */
 const standing =
   '.kesto-widget-onscreen-icon, .kesto-widget-placeholder, .kesto-widget:not(.kesto-panel *), .kesto-panel, .corvane-attribution'
-/** Pixels of a map on which tools still stand side by side; fewer while nothing is open that takes of its height. */
+/**
+ * Below this width in pixels, the map can't show tools side by side. It needs less if nothing open reduces its height.
+ */
 const [leastWidth, leastWidthAlone] = [200, 140]
-/** The part of the page from which on something covers all of it. */
+/** An element that covers this part of the page counts as covering all of it. */
 const most = 0.9
-/** The part of a map in which tools count as standing at its lower edge. */
+/** Tools in this part of the map count as being at its lower edge. */
 const lowerPart = 0.4
-/** Pixels: of a tool that something can stand beside on a phone, and of a notice there. */
+/**
+ * On phones, notices can appear beside tools up to this width. The second value is the height of a notice. In pixels.
+ */
 const [narrow, noticeHeight] = [80, 140]
-/** Pixels by which a button moves aside. */
+/** Elements move aside in steps of this many pixels. */
 const step = 8
-/** Pixels between tools that belong together: they move as one. */
+/** Tools that are no more pixels apart than this move together. */
 const near = 2 * step
-/** How much farther one stays that stands aside already: text that grows by a letter moves nothing to and fro. */
+/**
+ * How much shorter another move has to be before an element that is already aside moves again. Otherwise, it would jump
+ * back and forth when its text grows by a letter.
+ */
 const patience = 4 * step
 const noWay: Way = { x: 0, y: 0 }
 const sides = ['top', 'right', 'bottom', 'left'] as const
 
 /**
- * How much room there is on the page. Who takes some of it says so here, and gives it back with the handle: the map
- * ends above what stands below it, shows places beside what lies over it, and its tools keep clear of that, too.
+ * Manages the room on the page. Anything that takes up room registers here, and gives it back with the handle. The map
+ * ends above what is below it, shows places beside what covers it, and keeps its tools clear of that, too.
  */
 class Room {
   #places: Partial<Places> = {}
@@ -84,11 +91,11 @@ class Room {
     this.#places = theme?.places ?? {}
   }
 
-  /** Null where the theme gives a widget its place by itself, as beside an icon. */
+  /** Returns null if the theme places such widgets itself, for example next to their icons. */
   placeOf(name: keyof Places): Position | null {
     const { [name]: own = usualPlaces[name] } = this.#places
     if (own || name === 'bar' || !appInfo.isRunInMobile) return own
-    // A phone on its side has no room beside icons.
+    // A phone in landscape has no room next to icons.
     return { ...usualPlaces.column, bottom: this.#measure(this.#nodes('dock')).bottom }
   }
 
@@ -103,12 +110,12 @@ class Room {
     this.tell()
   }
 
-  /** Counts while it is to be seen. */
+  /** Registers an element that covers the map while it is visible. */
   lieOver(node: HTMLElement, kind: Kind = 'opened'): Handle {
     this.#over.set(node, kind)
-    // What stands there for good gives way, too.
+    // Elements that are always there also make room for others.
     node.classList.toggle('kesto-over-map', kind !== 'placed')
-    // Also tells when it is shown, hidden or gone.
+    // This also notices when the element is shown, hidden, or removed.
     this.#sizes.observe(node)
     return {
       remove: () => {
@@ -120,26 +127,31 @@ class Room {
     }
   }
 
-  /** A tool as wide as a phone: the map stays as it is, but what it goes to is shown beside it. */
+  /**
+   * Registers a tool that is as wide as a phone. The map doesn't shift for it, but places that the map moves to are
+   * shown beside it.
+   */
   standAcross(node: HTMLElement): Handle {
     this.#wide.add(node)
     return { remove: () => this.#wide.delete(node) }
   }
 
-  /** Also to be called when something was placed anew: on a phone that was turned it may keep its size. */
+  /**
+   * Updates the map and its tools. Call this after moving an element, too, because only changes of size are detected.
+   */
   tell(): void {
     const map = this.#map
     if (!map || map.destroyed) return
-    // One that glides to other edges is on its way out from under what covers it.
+    // If the map is moving to other edges, wait until it is no longer under what covers it.
     const moves = map.root.getAnimations()
     if (moves.length) {
-      // Whoever moved it first has their turn to put it down.
+      // The code that moves the map has to finish first.
       void Promise.allSettled(moves.map(({ finished }) => finished)).then(() => setTimeout(() => this.tell()))
       return
     }
     map.coverChanged()
     const [opened, docks] = [this.#nodes('opened'), this.#nodes('dock')]
-    // A dock that holds what was opened has grown.
+    // A dock that contains an opened element has grown, so it counts as opened.
     const grown = opened.map((node) => docks.find((dock) => dock.contains(node) && node.offsetWidth) ?? node)
     const others = docks.filter((dock) => !grown.includes(dock))
     const [all, usual] = [this.#measure([...grown, ...others]), this.#measure(others)]
@@ -147,17 +159,17 @@ class Room {
     const keepClear = (side: keyof Cover, size: number) => style.setProperty(`--clear-${side}`, `${size}px`)
     for (const side of sides) keepClear(side, 0)
     this.#putBack()
-    // A layout that has its tools beside such a panel anyway keeps them there.
+    // If the layout already has its tools beside such a panel, they stay there.
     const free = this.#freeBesideTools(map)
     for (const side of sides)
       if (free[side] < all[side]) keepClear(side, Math.max(0, all[side] - usual[side]))
-    // Beside a panel that takes a phone's page, the map has no room for its tools.
+    // Beside a panel that takes up most of a phone's page, the map has no room for its tools.
     const least = opened.some((node) => node.offsetWidth) ? leastWidth : leastWidthAlone
     document.documentElement.classList.toggle('kesto-narrow-map', map.root.clientWidth < least)
     this.arrange()
   }
 
-  /** How far in from each edge of the map its first tool stands. */
+  /** The distance from each edge of the map to the nearest tool. */
   #freeBesideTools({ root }: CorvaneMap): Cover {
     const map = root.getBoundingClientRect()
     const tools = [...(root.parentElement?.querySelectorAll(standing) ?? [])]
@@ -180,11 +192,13 @@ class Room {
     return this.#map ? coverOfMap(this.#map.root.getBoundingClientRect(), nodes.map(endOf), shown) : noCover
   }
 
-  /** What stands at the lower edge moves aside, or up, until it covers nothing: each layout has something else there. */
+  /**
+   * Moves an element at the lower edge aside or up until it covers nothing, because each layout has other tools there.
+   */
   standFree(node: HTMLElement): Handle {
     this.#movable.add(node)
     this.#sizes.observe(node)
-    // Some have their size only when what they show has come.
+    // Some tools only get their size when their contents have loaded.
     const following = topic.subscribe('preloadWidgetsLoaded', () => {
       for (const other of document.querySelectorAll(standing)) this.#sizes.observe(other)
     })
@@ -198,7 +212,7 @@ class Room {
     return handles(following, leaving)
   }
 
-  /** For what folds into a corner of the map: tools beneath it stand beside it. */
+  /** Registers an element that folds into a corner of the map. Tools under it move beside it. */
   takeCorner(node: HTMLElement): Handle {
     this.#corners.add(node)
     this.#sizes.observe(node)
@@ -211,9 +225,11 @@ class Room {
     }
   }
 
-  /** What was opened last chooses first, and what moves aside anyway is in nobody's way. */
+  /**
+   * Arranges all movable elements, starting with the one opened last. Those that aren't arranged yet aren't in its way.
+   */
   arrange(): void {
-    // What has its corner now may have stood aside before.
+    // An element that has a corner now may have moved aside before.
     for (const node of this.#movable) {
       node.style.translate = ''
       node.classList.remove('kesto-without-room')
@@ -236,13 +252,15 @@ class Room {
     this.#raiseNotices()
   }
 
-  /** What the map has to say stands above the tools at its lower edge, and on a phone beside those above them. */
+  /**
+   * Places the map's notices above the tools at its lower edge. On phones, they also stay beside the tools above those.
+   */
   #raiseNotices(): void {
     const map = this.#map
     if (!map || map.destroyed) return
     const box = map.root.getBoundingClientRect()
     const cover = map.measureCover()
-    // What can be seen of it.
+    // The visible part of the map.
     const [left, right] = [box.left + cover.left, box.right - cover.right]
     const [top, foot] = [box.top + cover.top, box.bottom - cover.bottom]
     const isThere = (node: HTMLElement) => node.offsetWidth && isSeen(node) && !this.#over.has(node)
@@ -266,7 +284,7 @@ class Room {
     tell('right', ...beside.filter((tool) => !isLeft(tool)).map((tool) => right - tool.left))
   }
 
-  /** A widget that lies over the map without a panel has its corner for good: tools beneath it stand beside it. */
+  /** Moves tools out from under widgets that cover the map without a panel, because those keep their corner. */
   #leaveCorner(): void {
     this.#putBack()
     const map = this.#map?.root
@@ -284,7 +302,7 @@ class Room {
     )
     const boxes = new Map(tools.map((tool) => [tool, endOf(tool)]))
     const group = tools.filter((tool) => corners.some((corner) => gapBetween(boxes.get(tool)!, corner) < 0))
-    // Those in line with them come along, in their order.
+    // Tools close to them move along, so that they stay in order.
     for (const one of group)
       for (const other of tools)
         if (!group.includes(other) && gapBetween(boxes.get(one)!, boxes.get(other)!) <= near)
@@ -303,7 +321,7 @@ class Room {
   }
 
   #moveAside(node: HTMLElement, boxes: DOMRect[]): void {
-    // What takes room for itself has others give way, and what stands below the map is in nobody's way.
+    // Others make room for elements that cover the map, and widgets below the map aren't in the way.
     const isBeside = node.matches('.kesto-widget') && !node.closest(`#${kestoConfig.mapId}`)
     if (this.#over.has(node) || isBeside || !node.offsetWidth) return
     const within = document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect()
@@ -312,12 +330,12 @@ class Room {
     const others = [...boxes, ...outsidePassed(own, within)]
     const way = wayToFree(reachOf(node), others, within, last) ?? wayToFree(own, others, within, last)
     this.#ways.set(node, way ?? noWay)
-    // What only tells something hides then.
+    // Elements that only show information are hidden then.
     node.classList.toggle('kesto-without-room', !way)
     if (way?.x || way?.y) node.style.translate = `${way.x}px ${way.y}px`
   }
 
-  /** How far from its place a panel has to open for the map's tools to stay in reach. */
+  /** How far to move a panel so that the map's tools stay accessible. */
   wayBesideTools(place: DOMRect): Way {
     const map = document.getElementById(kestoConfig.mapId)!
     const opened = this.#nodes('opened')
@@ -329,7 +347,9 @@ class Room {
 
   // Below the map
 
-  /** `usual` tells how far up the map ends without any of this. A table stands on the bars that lie there. */
+  /**
+   * Reserves room below the map. `usual` returns where the map ends without that. A table is placed on top of any bars.
+   */
   takeLowerEdge(usual: () => Position['bottom'], isBar = true): LowerEdge {
     const publish = () => {
       document.documentElement.style.setProperty('--bar-below-map', `${this.#lift}px`)
@@ -338,7 +358,7 @@ class Room {
     const edge: LowerEdge = {
       rise: (height) => {
         this.#edges.set(edge, { height, lift: isBar ? height - pixels(usual()) : 0 })
-        // Others, such as a new layout, give the map its lower edge back without knowing who stands there.
+        // Other code, such as a new layout, resets the map's lower edge without knowing what is there.
         this.#guard ??= topic.subscribe('changeMapPosition', ({ bottom }) => {
           if (bottom !== undefined && pixels(bottom) < this.#end)
             topic.publish('changeMapPosition', { bottom: this.#end })
@@ -357,7 +377,7 @@ class Room {
     return edge
   }
 
-  /** Below the map, between what stands at its sides. */
+  /** The position below the map, between what is at its sides. */
   get belowMap(): Position {
     const map = document.getElementById(kestoConfig.mapId)
     const { insetInlineStart: left = 0, insetInlineEnd: right = 0 } = map ? getComputedStyle(map) : {}
@@ -384,7 +404,7 @@ function isSeen(node: HTMLElement): boolean {
   return node.checkVisibility({ visibilityProperty: true })
 }
 
-/** Where an element stands once what moves it has come to its end. */
+/** Where an element will be when its animations have finished. */
 function endOf(node: HTMLElement): DOMRect {
   const moves = node.getAnimations().map((move) => [move, move.currentTime] as const)
   for (const [move] of moves) {
@@ -396,7 +416,7 @@ function endOf(node: HTMLElement): DOMRect {
   return box
 }
 
-/** With what a finger hits around it. */
+/** The box of an element, including the touch target around it. */
 function reachOf(node: HTMLElement): DOMRect {
   const { x, y, width, height } = endOf(node)
   const around = getComputedStyle(node, '::after')
@@ -404,7 +424,7 @@ function reachOf(node: HTMLElement): DOMRect {
   return new DOMRect(x - left!, y - top!, width + left! + right!, height + top! + bottom!)
 }
 
-/** Less than nothing where they overlap. */
+/** Negative if the boxes overlap. */
 function gapBetween(a: DOMRect, b: DOMRect): number {
   return Math.max(a.left - b.right, b.left - a.right, a.top - b.bottom, b.top - a.bottom)
 }
@@ -420,7 +440,10 @@ function around(boxes: DOMRect[]): DOMRect {
   return new DOMRect(left, top, right - left, bottom - top)
 }
 
-/** What lies beside the page, where a panel's room has pushed something over its edge that fits on it. */
+/**
+ * The areas beside the page, as obstacles for an element that was pushed over its edge to make room for a panel.
+ * Without this, the element wouldn't move back. It has to fit on the page.
+ */
 function outsidePassed(own: DOMRect, { left, right, top, width, height }: DOMRect): DOMRect[] {
   const isPassed = Math.round(own.left) < left || Math.round(own.right) > right
   const half = width / 2
@@ -429,7 +452,9 @@ function outsidePassed(own: DOMRect, { left, right, top, width, height }: DOMRec
     : []
 }
 
-/** The shortest way to where what moves as one covers none of the others, rather aside than up or down. */
+/**
+ * The shortest move after which some elements cover none of the others, preferably sideways. Undefined if none exists.
+ */
 function wayToFree(
   parts: DOMRect | DOMRect[],
   others: DOMRect[],
@@ -438,7 +463,7 @@ function wayToFree(
 ): Way | undefined {
   const moving = [parts].flat()
   const own = around(moving)
-  // What covers nearly all, such as a splash screen, is in nobody's way: it goes again.
+  // Ignore anything that covers nearly the whole page, such as a splash screen, because it will be closed.
   const all = most * within.width * within.height
   const boxes = others.filter(({ width, height }) => width && height && width * height < all)
   const isFree = (x: number, y: number) => {
@@ -448,11 +473,11 @@ function wayToFree(
           left < part.right + x && right > part.left + x && top < part.bottom + y && bottom > part.top + y,
       ),
     )
-    // What is in the way here mostly is so a step farther, too.
+    // The same box is probably also in the way one step farther, so test it first.
     if (found > 0) boxes.unshift(...boxes.splice(found, 1))
     return found < 0
   }
-  // From the nearest on, hardly any of the others has to be looked at.
+  // Start with the shortest moves, so that most of the others can be skipped.
   const steps = (before: number, after: number) => {
     const count = (room: number) => Math.floor(Math.max(0, room) / step)
     const all = Array.from({ length: count(before) + count(after) + 1 }, (_, n) => (n - count(before)) * step)

@@ -3,7 +3,7 @@ import readDescription from 'corvane/readDescription'
 
 const usualLayer = 'Route_World'
 
-/** The route layer that an address means: a portal may name but the service. */
+/** Returns the URL of the route layer. Portals may specify only its service. */
 export default async function routeLayerAt(url: string): Promise<string> {
   if (url.endsWith(usualLayer)) return url
   try {

@@ -1,6 +1,6 @@
 import type SettingForm from './SettingForm'
 
-/** What a settings page gives the builder, which it must not refuse. */
+/** The configuration that a settings page returns to the builder. Fails if the page refuses its input. */
 export default function saved<Config extends Record<string, unknown>>(page: SettingForm<Config>): Config {
   const config = page.getConfig()
   if (!config) throw new Error('The page refuses its input.')

@@ -8,7 +8,7 @@ import portalUrlUtils from './portalUrlUtils'
 import reopenPage, { reopened, stateOfPage } from './reopenPage'
 import tokenUtils from './tokenUtils'
 
-/** Tells the browser's other pages whose page this was. */
+/** Tells the browser's other pages which user has left. */
 interface Farewell {
   portalUrl: string
   userId: string
@@ -18,13 +18,13 @@ interface Farewell {
 const channel = 'pfb_user'
 
 /**
- * Gives each user a page of their own: what was typed and done in one, and can be undone there, is nobody else's. So
- * it is loaded anew when its user has signed out or another one has signed in, on whatever page of this browser.
+ * Gives each user a new page, because nobody else should see or undo what they did. The page is reloaded when its user
+ * has signed out or another one has signed in, on any page of this browser.
  */
 export default function separateUsers(): void {
   const pages = openChannel(channel)
-  // What isn't saved is kept for whoever made it, who may be gone: nobody else can answer for them. Of those who hear
-  // that a page is left, this is the first.
+  // Don't ask about unsaved changes: they are kept for the user who made them, and nobody else can decide about them.
+  // This listener has to be the first one.
   window.addEventListener('beforeunload', (event) => isLeft && event.stopImmediatePropagation(), {
     capture: true,
   })
@@ -40,7 +40,7 @@ export default function separateUsers(): void {
     if (!server) return leavePage('nobody', () => IdentityManager.endSessions())
     leavePage(portalUrlUtils.isSamePortalUrl(server, tokenUtils.getPortalUrl()) ? 'asked' : 'known')
   }
-  // Many sign out and close the window at once.
+  // Many users sign out and close the window right away.
   window.addEventListener('pagehide', () => void IdentityManager.endSessions().catch(() => {}))
   pages?.addEventListener('message', ({ data }) => isOurs(data) && leavePage(data.who))
   if (!reopened?.who) return
@@ -52,13 +52,13 @@ export default function separateUsers(): void {
   })
 }
 
-/** An author's page stays as it is, with what isn't saved yet; whoever saves it next is asked who they are. */
+/** In the builder, the page stays as it is, including unsaved changes. The next save asks the author to sign in. */
 export function followSignOuts(): void {
   const pages = openChannel(channel)
   pages?.addEventListener('message', ({ data }) => isOurs(data) && IdentityManager.destroyCredentials())
 }
 
-/** Whether it was the one who is signed in here. */
+/** Whether the message is about the user who is signed in here. */
 function isOurs({ portalUrl, userId }: Farewell): boolean {
   const { userId: own } = tokenUtils.getPortalCredential(portalUrl) ?? {}
   return !!own && own.toLowerCase() === userId
@@ -66,7 +66,7 @@ function isOurs({ portalUrl, userId }: Farewell): boolean {
 
 let isLeft = false
 
-/** From here on nobody sees or uses the page, however long the next one takes. */
+/** Hides and disables the page at once, however long it takes until the new one can be loaded. */
 function leavePage(who: 'nobody' | 'known' | 'asked', last = async () => {}): void {
   if (isLeft) return
   isLeft = true
@@ -91,7 +91,7 @@ function leavePage(who: 'nobody' | 'known' | 'asked', last = async () => {}): vo
   void new Loading(place, end, (problem) => reopenPage({ ...state, who, problem })).run()
 }
 
-/** Otherwise the browser would show nothing at all. */
+/** Whether the page can be loaded. If not, reloading it would show nothing at all. */
 async function isWithinReach(): Promise<boolean> {
   const options: RequestInit = { cache: 'no-store', signal: AbortSignal.timeout(20_000) }
   const answer = await fetch(location.href, options).catch(() => null)

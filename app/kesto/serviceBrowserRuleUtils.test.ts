@@ -29,7 +29,7 @@ test('walks from a service through its groups to its layers', async () => {
   expect(await rule.getItem(rest)).toBeNull()
 })
 
-test('offers only the wanted kinds of geometry', async () => {
+test('offers only layers with the requested types of geometry', async () => {
   const world = `${rest}/World/MapServer`
   const offered = async (types?: string[]) => {
     const rule = getFeaturelayerServiceBrowserRule(types, true)
@@ -40,7 +40,7 @@ test('offers only the wanted kinds of geometry', async () => {
   expect(await offered(['text'])).toEqual(['point_layer1.png', 'line_layer1.png', 'polygon_layer1.png'])
 })
 
-test('each address goes to the rule that knows its kind of service', async () => {
+test('a combined rule passes each URL to the rule for its type of service', async () => {
   const rule = getQueryableServiceBrowserRule()
   expect(rule.serviceTypes).toEqual(['MapServer', 'FeatureServer', 'ImageServer'])
   rule._restInfoCache['http://x/A/ImageServer'] = { capabilities: 'Image' }
@@ -52,7 +52,7 @@ test('each address goes to the rule that knows its kind of service', async () =>
   expect(await rule.getSubItemUrls('http://x/C')).toEqual([])
 })
 
-test('tasks are named by their titles', async () => {
+test('tasks are listed by their display names', async () => {
   const rule = getGpServiceBrowserRule()
   Object.assign(rule._restInfoCache, {
     'http://x/GPServer': { tasks: ['Flood', 'Slope'] },
@@ -68,7 +68,7 @@ test('tasks are named by their titles', async () => {
   ])
 })
 
-test('types of services are known in any case', async () => {
+test('types of services are recognized in upper and lower case', async () => {
   const rule = getGpServiceBrowserRule()
   Object.assign(rule._restInfoCache, {
     'http://x/Terrain/GpServer': { tasks: ['Flood'] },
@@ -80,7 +80,7 @@ test('types of services are known in any case', async () => {
   expect(await layers.getSubItemUrls('http://x/World/mapserver')).toEqual(['http://x/World/mapserver/4'])
 })
 
-test('a service that fails is named, asked again, and then remembered', async () => {
+test('failures are reported, and descriptions are only requested once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const rule = getFeaturelayerServiceBrowserRule()
   const url = `${rest}/Nothing/MapServer`

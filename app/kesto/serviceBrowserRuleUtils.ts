@@ -10,9 +10,9 @@ const kinds: GeometryKind[] = ['point', 'polyline', 'polygon']
 const serviceIcon: Icon = ['mapserver_close.png', 'mapserver_open.png']
 const layerIcons = { point: 'point_layer1.png', polyline: 'line_layer1.png', polygon: 'polygon_layer1.png' }
 
-/** Makers of the rules by which services directories are browsed. */
+/** Creates the rules for browsing services directories. */
 const serviceBrowserRuleUtils = {
-  /** Map and feature services with their layers of some kinds of geometry, and tables. */
+  /** For map and feature services, with their tables and with layers of some types of geometry. */
   getFeaturelayerServiceBrowserRule(types?: string[] | null, isSupportQuery?: boolean): ServiceBrowserRule {
     const wanted = kinds.filter((kind) => types?.includes(kind))
     const accepted = wanted.length ? wanted : kinds
@@ -60,7 +60,7 @@ const serviceBrowserRuleUtils = {
     return rule
   },
 
-  /** Geoprocessing services with their tasks. */
+  /** For geoprocessing services and their tasks. */
   getGpServiceBrowserRule(): ServiceBrowserRule {
     const rule = new ServiceBrowserRule({
       leafTypes: ['GPTask'],
@@ -106,7 +106,7 @@ const serviceBrowserRuleUtils = {
     return rule
   },
 
-  /** Whatever answers queries: layers, tables and image services. */
+  /** For everything that supports queries: layers, tables, and image services. */
   getQueryableServiceBrowserRule(): ServiceBrowserRule {
     return serviceBrowserRuleUtils.combineRules([
       serviceBrowserRuleUtils.getFeaturelayerServiceBrowserRule(kinds, true),
@@ -114,7 +114,7 @@ const serviceBrowserRuleUtils = {
     ])
   },
 
-  /** One rule that leaves each address to the first of the given ones that knows its type of service. */
+  /** Combines rules. Each URL is passed to the first one that knows its type of service. */
   combineRules(rules: ServiceBrowserRule[]): ServiceBrowserRule {
     const ruleFor = (url: string) => rules.find((rule) => rule.isUrlContainsServiceType(url))
     const combined = new ServiceBrowserRule({

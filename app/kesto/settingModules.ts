@@ -1,6 +1,6 @@
 import { addClasses } from './moduleIds'
 
-// The patterns must stand here as they are: the build reads them.
+// These patterns have to be literals, because the build reads them.
 addClasses(
   import.meta.glob([
     '../widgets/**/setting/Setting.{ts,js}',

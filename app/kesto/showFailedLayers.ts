@@ -5,12 +5,12 @@ import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import withTimeout from 'toolkit/withTimeout'
 
-/** Milliseconds; then the button can be pressed again. */
+/** Milliseconds after which the button can be pressed again. */
 const patience = 15_000
 
-/** Says on the map that it lacks layers, until they come or the user has read it. */
+/** Shows on the map which layers are missing, until they have loaded or the user closes the note. */
 export default function showFailedLayers(map: CorvaneMap, failures: LayerFailure[]): void {
-  // Who isn't signed in knows why.
+  // Leave out layers that need a sign-in: users who aren't signed in know why those are missing.
   const missing = () => failures.filter(({ error }) => !needsToken(error))
   const note = make('div', 'kesto-missing-layers', { role: 'status' })
   const names = make('small')

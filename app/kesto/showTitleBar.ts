@@ -3,7 +3,10 @@ import showMarkup from 'toolkit/showMarkup'
 import type { AppConfig } from './AppConfig'
 import { place } from './placing'
 
-/** The header is made with the map. Until then its place has its colour and the title; nothing without a header. */
+/**
+ * Shows a bar with the title where the header will be, because the header is only created with the map. Returns
+ * undefined if there is no header.
+ */
 export default function showTitleBar({
   title = '',
   subtitle = '',
@@ -12,7 +15,7 @@ export default function showTitleBar({
   const header = widgetOnScreen?.widgets?.find(
     ({ uri, visible }) => /\/Header(Controller)?\/Widget$/.test(uri ?? '') && visible !== false,
   )
-  // A header of its own width, such as a phone's button, has no room for the title yet.
+  // A header with its own width, such as a button on phones, has no room for the title yet.
   if (!header?.position || header.position.width) return undefined
   const bar = make('header', 'kesto-title-bar kesto-main-background')
   const heading = make('h1', 'kesto-ellipsis')

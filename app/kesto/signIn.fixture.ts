@@ -1,7 +1,7 @@
 import { inject } from 'vitest'
 import tokenUtils from './tokenUtils'
 
-/** Signs a person in to a portal, ours if no other is named, as the sign-in page would. */
+/** Signs in to a portal, by default ours, like the sign-in page. */
 export default async function signIn(
   who: 'publisher' | 'viewer',
   portalUrl = `${inject('services')}/portal`,

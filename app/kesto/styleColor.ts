@@ -3,7 +3,7 @@ import type { LiveAppConfig, ThemeManifest } from './AppConfig'
 
 const manifests = new Map<string, Promise<ThemeManifest>>()
 
-/** The colour that the theme's manifest gives the style in use; `missing` where it names none. */
+/** The color of the current style according to the theme's manifest, or `missing` if it has none. */
 export default async function styleColor(
   { theme }: Pick<LiveAppConfig, 'theme'>,
   missing = '#000000',
@@ -20,7 +20,7 @@ export default async function styleColor(
   }
 }
 
-/** Read once, whoever asks. */
+/** Each manifest is read only once. */
 function manifestOf(theme: string): Promise<ThemeManifest> {
   let manifest = manifests.get(theme)
   if (!manifest) {

@@ -23,7 +23,7 @@ const solidLine = (color: number[], width: number) => ({
   width,
 })
 
-/** The framework's own symbols, and what lists and choosers need of any symbol. */
+/** The framework's default symbols, and functions that lists and choosers need for any symbol. */
 const symbolUtils = {
   getDefaultMarkerSymbol: () =>
     new SimpleMarkerSymbol({
@@ -98,10 +98,7 @@ const symbolUtils = {
 
 export default symbolUtils
 
-/**
- * A small drawing of a symbol for the caller to put in its place; none for a picture without a usable
- * address, and for what can't be drawn.
- */
+/** Creates a small drawing of a symbol. Returns null if it can't be drawn, or for a picture without a usable URL. */
 function createSymbolNode(symbol: MapSymbol, size?: PreviewSize | null): HTMLElement | null {
   const { isPictureMarkerSymbol } = symbolUtils
   if (!size && isPictureMarkerSymbol(symbol) && !hasPicture(symbol)) return null
@@ -122,7 +119,7 @@ function createSymbolNode(symbol: MapSymbol, size?: PreviewSize | null): HTMLEle
   }
 }
 
-/** The room that a symbol's drawing takes in a list. */
+/** The size of a symbol's drawing in a list. */
 export function previewSize(symbol: MapSymbol): PreviewSize {
   const { isSimpleMarkerSymbol, isPictureMarkerSymbol } = symbolUtils
   const square = (side: number) => ({ width: Math.min(side, 125), height: Math.min(side, 125) })
@@ -132,7 +129,7 @@ export function previewSize(symbol: MapSymbol): PreviewSize {
   return { width: 80, height: 30 }
 }
 
-/** Lines show as one long stroke. */
+/** Lines are drawn as one long stroke. */
 function _getLineShapeDesc(symbol: MapSymbol) {
   if (!isLine(symbol)) return undefined
   const defaultShape: Form = { type: 'path', path: 'M -90,0 L 90,0 E' }

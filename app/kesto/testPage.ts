@@ -4,8 +4,8 @@ import texts from './nls/main.json'
 import './css/kesto-theme.css'
 
 /**
- * The page that framework controls stand in when they run without the application: in their tests and on
- * the page that shows them all. Import it before any control.
+ * Sets up the page for controls of the framework that run without the application: in their tests, and on the page that
+ * shows all controls. Import this before any control.
  */
 Object.assign(globalThis, {
   kestoNls: texts,
@@ -27,7 +27,7 @@ Object.assign(globalThis, {
 })
 document.body.classList.add('kesto-main-font')
 
-/** Lays the page out as the locale "ar" or "en" has it. */
+/** Switches the page to the locale "ar" or "en" and its direction. */
 export function setDirection(direction: 'ltr' | 'rtl'): void {
   const isRightToLeft = direction === 'rtl'
   globalThis.isRTL = isRightToLeft
@@ -38,7 +38,7 @@ export function setDirection(direction: 'ltr' | 'rtl'): void {
   root.classList.toggle('kesto-ltr', !isRightToLeft)
 }
 
-/** Empties the page but for the layout element, which dialogs and covers are placed in. */
+/** Empties the page, and adds a new layout element, which dialogs and overlays are placed in. */
 export default function freshPage({ width = 1000, height = 700 } = {}): HTMLElement {
   const main = make('main', '', { id: kestoConfig.mainPageId })
   const layout = make('div', '', { id: kestoConfig.layoutId })
@@ -48,7 +48,7 @@ export default function freshPage({ width = 1000, height = 700 } = {}): HTMLElem
   return layout
 }
 
-/** The element that the map stands in, below a header of some pixels. */
+/** Creates the map's element, with room for a header of some pixels above it. */
 export function makeMapElement(top = 0): HTMLElement {
   const element = make('div', '', { id: kestoConfig.mapId })
   element.style.cssText = `position: absolute; inset: ${top}px 0 0`

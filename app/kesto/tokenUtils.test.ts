@@ -25,7 +25,7 @@ async function tokenFor(client: object = { client: 'referer', referer: location.
   return (await response.json()).token
 }
 
-test("a token of the page's address signs its user in, if the portal knows it", async () => {
+test("a token from the page's URL signs its user in, if the portal knows it", async () => {
   tokenUtils.startup()
   const heard: unknown[] = []
   const handles = [
@@ -45,7 +45,7 @@ test("a token of the page's address signs its user in, if the portal knows it", 
   await expect(tokenUtils.registerToken(token)).rejects.toThrow('could not be verified')
 })
 
-test("a token's user is known from its credential, else from the portal", async () => {
+test("a token's user is read from its credential, or else from the portal", async () => {
   const token = await tokenFor()
   expect(await tokenUtils.getUserIdByToken(token, portalUrl)).toBe(username)
   IdentityManager.registerToken({ server, token: 'known', userId: 'somebody' })
@@ -63,7 +63,7 @@ test.each([
   ['is for another page', { ...left, referer: 'example.com', expires: 0 }, false, true],
   ['is for another portal', { ...left, server: 'https://example.com', expires: 0 }, false, true],
   ['is damaged', '{"server', false, true],
-])('a credential that was left in a cookie and %s', (_, record, isTaken, isKept) => {
+])('whether a credential from a cookie is used if it %s', (_, record, isTaken, isKept) => {
   cookie.set('pfb_auth', typeof record === 'string' ? record : JSON.stringify(record), { path: '/' })
   const credential = tokenUtils.kvGetCredentialFromCookie(portalUrl)
   expect(credential?.token).toBe(isTaken ? 'left' : undefined)
@@ -72,14 +72,14 @@ test.each([
   expect(cookie.get('pfb_auth')).toBeUndefined()
 })
 
-test('a portal is registered for sign-in once, with the last application id', () => {
+test('a portal is registered for signing in only once, with the last application ID', () => {
   expect(tokenUtils.registerOAuthInfo(portalUrl)).toBeNull()
   const first = tokenUtils.registerOAuthInfo(portalUrl, 'one')
   expect(tokenUtils.registerOAuthInfo(portalUrl, 'two')).toBe(first)
   expect(first).toMatchObject({ appId: 'two', popup: true, expiration: 20160 })
 })
 
-test('a portal whose web server knows the user answers with a token', async () => {
+test('a portal whose web server has signed the user in returns a token', async () => {
   expect(await tokenUtils.isWebTierPortal(portalUrl)).toBe(false)
   const answers: Record<string, object> = {
     generateToken: { token: 'web', expires: Date.now() + 60000 },

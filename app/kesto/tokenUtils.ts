@@ -10,7 +10,7 @@ import Message from './controls/Message'
 import portalUrlUtils from './portalUrlUtils'
 import { reopened } from './reopenPage'
 
-/** A server that requests reach with the browser's own credentials. */
+/** A server that gets the browser's own credentials with each request. */
 interface CorsEntry {
   host: string
   withCredentials: boolean
@@ -25,13 +25,13 @@ type HostWindow = Window & {
 
 const authCookie = 'pfb_auth'
 
-/** The application's one place for portal credentials. */
+/** Manages the application's credentials for portals. */
 const tokenUtils = {
   portalUrl: '',
   webTierPortalUrls: [] as string[],
   _started: false,
 
-  /** Once; before the first credential is needed. */
+  /** Call this once, before the first credential is needed. */
   startup(): void {
     if (this._started) return
     this._started = true
@@ -66,7 +66,7 @@ const tokenUtils = {
     return IdentityManager.getCredential(portalUrlUtils.getSharingUrl(portalUrl))
   },
 
-  /** Finds out whether the portal knows the user from before. The map comes first. */
+  /** Checks whether the portal remembers the user, but only after the map has loaded. */
   recogniseUser(portalUrl: string): void {
     if (reopened?.who === 'nobody') {
       IdentityManager.forgetUser(portalUrlUtils.getSharingUrl(portalUrl))
@@ -78,7 +78,7 @@ const tokenUtils = {
     })
   },
 
-  /** Whoever may not see what the page is for is asked, once they try again, who they are. */
+  /** Signs out users who aren't allowed to see the page's content, so that trying again asks for another sign-in. */
   leaveRefused(error: unknown): void {
     const isRefused = error instanceof ServiceError && error.code === 403
     if (isRefused && !this.isInConfigOrPreviewWindow()) IdentityManager.destroyCredentials()
@@ -88,13 +88,13 @@ const tokenUtils = {
     this.removePfbAuthCookie()
     IdentityManager.signOut().catch(({ message }: Error) => {
       new Message({ text: message })
-      // It ends as soon as the portal can be reached, unless they have come back.
+      // Sign out again once the browser is online, unless the user has signed in again.
       const end = () => IdentityManager.credentials.length || this.signOutAll()
       addEventListener('online', end, { once: true })
     })
   },
 
-  /** Registers a token of the page's address, if the portal knows it. */
+  /** Registers a token from the page's URL, if the portal knows it. */
   async registerToken(token: string): Promise<void> {
     IdentityManager.registerToken(await this._getTokenInfo(token))
   },
@@ -108,7 +108,7 @@ const tokenUtils = {
         content: { f: 'json', token },
       })
     } catch (error) {
-      // The request's own words may hold its address, and so the token.
+      // The error's message may contain the URL, and so the token.
       console.error(`The token of the page's address can't be checked: ${(error as Error).name}`)
       const isRefused = error instanceof ServiceError && (error.code === 498 || error.code === 499)
       throw new Error(kestoNls.urlParams[isRefused ? 'invalidToken' : 'validateTokenError'])
@@ -126,7 +126,7 @@ const tokenUtils = {
     return !!globalThis.isBuilder
   },
 
-  /** The builder's host keeps the windows that it frames the application in. */
+  /** Whether the application runs in a frame of the builder. The builder's host stores the windows of these frames. */
   isInConfigOrPreviewWindow(): boolean {
     const host: HostWindow | null = parentWindow()
     return !!host && (host.configWindow === window || host.previewWindow === window)
@@ -144,13 +144,13 @@ const tokenUtils = {
   },
 
   /**
-   * Whether the portal's own web server has signed the user in. Such a portal answers with a token when it is
-   * asked for one with the browser's credentials alone.
+   * Whether the portal's own web server has signed the user in. Such a portal returns a token if it is requested with
+   * only the browser's credentials.
    */
   async isWebTierPortal(portalUrl: string): Promise<boolean> {
     const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
     const secure = portalUrlUtils.setHttpsProtocol(portal)
-    // An http page asks an http portal as it is, or a portal without https could not be asked at all.
+    // From an http page, use http for an http portal, because it may not support https.
     const url = location.protocol === 'https:' || portal.startsWith('https:') ? secure : portal
     let answer: { token?: string }
     try {
@@ -195,7 +195,7 @@ const tokenUtils = {
     return info
   },
 
-  /** The credential that the stand-alone builder left in a cookie for the applications it opens. */
+  /** The credential that the standalone builder stored in a cookie for the applications it opens. */
   kvGetCredentialFromCookie(portalUrl: string): Credential | null {
     const record = readAuthCookie()
     if (!record || !portalUrlUtils.isSameServer(record.server, portalUrl) || record.referer !== location.host)
@@ -247,7 +247,7 @@ const tokenUtils = {
     this.removeCookie(authCookie)
   },
 
-  /** Whoever set it may have done so for this folder alone or for the whole host. */
+  /** The cookie may have been set for this folder only, or for the whole host. */
   removeCookie(name: string): void {
     cookie.remove(name)
     cookie.remove(name, { path: '/' })
@@ -256,7 +256,7 @@ const tokenUtils = {
 
 export default tokenUtils
 
-/** An entry of the cross-origin list names its server as a text or in a record. */
+/** The server of an entry in the cross-origin list, which is either a string or a record. */
 function hostOf(entry: string | { host: string }): string {
   return typeof entry === 'string' ? entry : entry.host
 }
@@ -273,7 +273,7 @@ function readAuthCookie(): (TokenRecord & { referer?: string }) | null {
   }
 }
 
-/** In the builder's windows a sign-in holds for both pages. */
+/** In the builder's frames, a sign-in applies to both pages. */
 function adoptIdentityManager(): void {
   const shared = (parentWindow() as HostWindow | null)?.corvane
   if (shared?.id) IdentityManager.adopt(shared.id)

@@ -6,32 +6,32 @@ import type BaseWidget from './BaseWidget'
 import type SingleFilter from './controls/SingleFilter'
 import type LayerInfo from './LayerInfos/LayerInfo'
 
-/** Data that a widget publishes; `framework` does so, too. */
+/** The widget that publishes data. This can also be `framework`. */
 type Publisher = [widgetName: string, widgetId: string]
 
 declare module 'toolkit/topic' {
   interface Topics {
     appConfigLoaded: [config: LiveAppConfig]
-    /** What changed: "widgetChange" has the element, "mapChange" the map's record, and so on. */
+    /** `changed` depends on the reason: for "widgetChange", it is the element; for "mapChange", the map's record. */
     appConfigChanged: [config: LiveAppConfig, reason: string, changed?: unknown]
 
     mapLoaded: [map: CorvaneMap]
     mapChanged: [map: CorvaneMap]
     beforeMapDestory: [map: CorvaneMap]
     mapCreatedFailed: []
-    /** The edges that the map leaves free; those that aren't named stay. */
+    /** The map's distance from the edges. Edges that are left out stay as they are. */
     changeMapPosition: [position: Position]
     syncExtent: [{ extent: ExtentJSON }]
 
     widgetCreated: [widget: BaseWidget]
     widgetActived: [widget: BaseWidget]
-    /** A panel opens, and there is room for one. */
+    /** A panel opens on a phone, where there is room for only one. */
     phoneTaken: []
     preloadWidgetsLoaded: []
     openWidget: [id: string]
 
     publishData: [...Publisher, data: unknown, keepHistory?: boolean]
-    /** Without an id, of all widgets. */
+    /** Without an ID, data of all widgets is fetched. */
     fetchData: [widgetId?: string]
     dataFetched: [...Publisher, data: unknown, history?: unknown[]]
     noData: [widgetName: string | undefined, widgetId: string]
@@ -48,10 +48,10 @@ declare module 'toolkit/topic' {
     'layerInfos/layerInfo/visibleChanged': [changed: LayerInfo[]]
     'layerInfos/layerInfo/isShowInMapChanged': [changed: LayerInfo[]]
 
-    /** Another field or another comparison was chosen. */
+    /** The user has selected another field or comparison. */
     'filter-expression-change': [filter: SingleFilter]
 
-    // What the application's builder sends is checked where it is taken.
+    // Subscribers check the data from the builder.
     // biome-ignore lint/suspicious/noExplicitAny: each has a record of its own
     [change: `builder/${string}`]: [data: any]
   }

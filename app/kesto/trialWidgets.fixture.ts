@@ -4,7 +4,7 @@ import BaseWidget from './BaseWidget'
 import BaseWidgetPanel from './BaseWidgetPanel'
 import shared from './shared/utils'
 
-/** What the trial widgets and panels were told, in order. */
+/** The hooks that were called on trial widgets and panels, in order. */
 export const told: string[] = []
 
 const hooks = [
@@ -18,7 +18,7 @@ const hooks = [
   'onNormalize',
 ]
 
-/** Notes each hook of an object under its id. */
+/** Logs each call of an object's hooks, with its ID. */
 function noting<T extends { id: string }>(object: T): T {
   for (const hook of hooks) {
     const original = (object as Record<string, unknown>)[hook] as () => void
@@ -73,7 +73,7 @@ export function trialWidget(id: string, more: Partial<WidgetElement> = {}): Widg
   }
 }
 
-/** The same element in a panel that fades for so many milliseconds. */
+/** Puts an element in a panel that fades for this many milliseconds. */
 export function inTrialPanel<T extends ConfigElement>(element: T, animationDuration = 0): T {
   const options = { openAnimation: 'fadeIn', closeAnimation: 'fadeOut', animationDuration }
   return { ...element, panel: { uri: 'themes/Trial/panels/Trial/Panel', position: { zIndex: 7 }, options } }

@@ -2,7 +2,7 @@ import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import showFailure from './utils/showFailure'
 
-/** The web map's layers that can't be shown now, since their services don't answer. */
+/** The web map's layers that can't be shown now because their services don't respond. */
 export default function unavailableLayers(map: CorvaneMap): OperationalLayerEntry[] {
   const { operationalLayers = [] } = (map.itemInfo?.itemData ?? {}) as WebMapJSON
   return operationalLayers.filter(
@@ -10,7 +10,7 @@ export default function unavailableLayers(map: CorvaneMap): OperationalLayerEntr
   )
 }
 
-/** Says which layers a list lacks. */
+/** Shows which layers are missing from a list. */
 export function showUnavailableLayers(node: HTMLElement, layers: OperationalLayerEntry[]): void {
   const names = layers.map(({ title, id }) => title || id).join(', ')
   showFailure(node, names && `${kestoNls.layerChooserFromMap.failed} ${names}`)

@@ -16,7 +16,7 @@ import { getSearchRange, mergeTemplateAppConfigToAppConfig } from './utils/templ
 import * as texts from './utils/texts'
 import * as values from './utils/values'
 
-/** The framework's general tools, under the one name that widgets know. */
+/** The framework's utilities under one name, for widgets. */
 const utils = {
   ...shared,
   ...dom,
@@ -37,10 +37,10 @@ const utils = {
   fieldFormatter,
   template: { mergeTemplateAppConfigToAppConfig, getSearchRange },
 
-  /** Devices are told apart by what they can do; to a browser's name the answer is always no. */
+  /** Detects what a device can do. For a browser's name, the answer is always no. */
   has,
 
-  /** Every browser that runs the application reads files by itself. */
+  /** Every supported browser can read files. */
   file: {
     supportHTML5: () => true,
     supportFileAPI: () => true,
@@ -48,7 +48,7 @@ const utils = {
     loadFileAPI: () => Promise.resolve(),
   },
 
-  /** Modules are found by their ids alone. */
+  /** Modules are found by their IDs, without any configuration. */
   getRequireConfig: () => ({}),
 }
 

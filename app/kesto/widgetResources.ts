@@ -19,7 +19,7 @@ import { reCreateObject } from './utils/values'
 
 type Config = Record<string, unknown>
 
-/** Milliseconds after which a widget opens with the manifest that is known. */
+/** Milliseconds to wait for a widget's own manifest before using the one that is already known. */
 const patience = 2000
 
 export interface WidgetResources {
@@ -30,7 +30,9 @@ export interface WidgetResources {
   defaults?: object
 }
 
-/** The files of a widget's folder: where they lie, and the flag and the member of the element that name them. */
+/**
+ * The files in a widget's folder. `flag` and `member` are the element's properties for whether a file exists and where.
+ */
 const kinds = {
   config: { file: 'config.json', flag: 'hasConfig', member: 'configFile', load: readJSON },
   style: { file: 'css/style.css', flag: 'hasStyle', member: 'styleFile', load: loadStyle },
@@ -56,19 +58,19 @@ const kinds = {
   },
 } as const
 
-/** Reads the folder's manifest and puts its facts on the element. */
+/** Reads the folder's manifest, and adds its properties to the element. */
 export async function loadWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
   return element.manifest ? element : takeManifest(element, await readManifest(element))
 }
 
-/** Whoever edits the folder's own manifest needn't know of the file that repeats it. */
+/** Reads the folder's own manifest again, because someone may have edited it since the build merged all manifests. */
 export async function renewWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
   if (!element.manifest) return loadWidgetManifest(element)
   const own = await withTimeout(patience, readManifest(element)).catch(() => undefined)
   return own ? takeManifest(element, own) : element
 }
 
-/** Completes a manifest, wherever it was read, and puts its facts on the element. */
+/** Completes a manifest, and adds its properties to the element. */
 export async function takeManifest(element: WidgetElement, read: Manifest): Promise<WidgetElement> {
   const manifest = structuredClone(read)
   manifest.amdFolder = element.amdFolder
@@ -87,13 +89,13 @@ export async function takeManifest(element: WidgetElement, read: Manifest): Prom
 
 const manifests = new Map<string, Promise<Manifest>>()
 
-/** Read once, however many elements are made of the widget. */
+/** Each manifest is read only once, even if several elements use the widget. */
 async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promise<Manifest> {
   if (!isOwnFile(uri)) throw new Error(`There is no module "${uri}" in this application.`)
   let manifest = manifests.get(folderUrl)
   if (!manifest) {
     manifest = readJSON<Manifest>(`${folderUrl}manifest.json`).then((read) => {
-      // Some servers answer with a record that tells of a failure.
+      // Some servers respond with an error record.
       if (!read?.name) throw new Error(`${folderUrl}manifest.json isn't a manifest.`)
       return read
     })
@@ -103,12 +105,12 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
   return manifest
 }
 
-/** Everything that a widget needs besides its class; the first failure rejects. */
+/** Loads everything that a widget needs besides its class. Rejects with the first error. */
 export async function loadWidgetResources(given: WidgetElement): Promise<WidgetResources> {
   const element = { ...given }
   const stored = tryLoadWidgetConfig(element)
   const [config, i18n, style, template] = await Promise.all([
-    // The folder's own file tells of itself.
+    // For the folder's own file, `tryLoadResource` already reports failures.
     element.config === undefined ? stored : reportFailure(element, stored),
     tryLoadResource(element, 'i18n') as Promise<Texts | undefined>,
     tryLoadResource(element, 'style'),
@@ -118,8 +120,8 @@ export async function loadWidgetResources(given: WidgetElement): Promise<WidgetR
 }
 
 /**
- * What the folder's own configuration says now, for a class that completes its settings from it. `built` is what
- * it said when the class was built.
+ * The current default settings, for a class that uses them. `built` is what the folder's `config.json` contained when
+ * the class was built, and the file may have changed since then.
  */
 export async function loadDefaults(
   { folderUrl }: WidgetElement,
@@ -158,8 +160,8 @@ async function reportFailure<T>(element: WidgetElement, resource: Promise<T>): P
 }
 
 /**
- * An element's configuration in the form that the widget's code expects. The element gets the upgraded
- * configuration together with its new version, or neither.
+ * Loads an element's configuration in the form that the widget's code expects. The element gets the upgraded
+ * configuration and its new version, or neither.
  */
 export async function tryLoadWidgetConfig(element: WidgetElement): Promise<Config | undefined> {
   return upgradeWidgetConfig(element, await loadStoredConfig(element))
@@ -178,9 +180,9 @@ async function upgradeWidgetConfig(
   config: Config | undefined,
 ): Promise<Config | undefined> {
   const version = element.manifest?.version
-  // Nobody knows what form a widget without a manifest expects.
+  // Without a manifest, it is unknown which form the widget expects.
   if (!version || element.version === version) return config
-  // The folder's own configuration is always in the form that its code expects.
+  // The folder's own configuration always has the form that its code expects.
   if (!element.hasVersionManager || !config || element.config === undefined) {
     element.version = version
     return config
@@ -194,7 +196,7 @@ async function upgradeWidgetConfig(
     throw new Error(`Bad widget version number, ${element.name},${element.version}`)
   }
   try {
-    // Upgraders change what they are given; one that fails must leave the stored configuration whole.
+    // Upgrade a copy, because a version manager that fails must not damage the stored configuration.
     const upgraded = manager.upgrade(reCreateObject(config), stored, version)
     element.version = version
     if (typeof element.config === 'object') element.config = upgraded
@@ -207,7 +209,9 @@ async function upgradeWidgetConfig(
 
 const styles = new Map<string, Promise<unknown>>()
 
-/** Once for all instances: a sheet that is put in anew leaves the others bare for a moment. */
+/**
+ * Loads a style sheet once for all instances. Inserting it again would leave the others without styles for a moment.
+ */
 function loadStyle(path: string): Promise<unknown> {
   let style = styles.get(path)
   if (!style) {

@@ -32,7 +32,7 @@ export default abstract class LayerInfo {
   parentLayerInfo: LayerInfo | null
   nls = kestoNls.layerInfosMenu
   newSubLayers: LayerInfo[] = []
-  /** Its own check box; whether it is drawn depends on those above it, too. */
+  /** Whether its own check box is selected. The layer is drawn only if those above it are selected, too. */
   _visible = false
   _layerOption: LayerOption | null
   controlPopupInfo: PopupControl = {}
@@ -56,7 +56,7 @@ export default abstract class LayerInfo {
     this._layerOption = layerOptions?.[this.id] ?? null
   }
 
-  /** The map's layer, once it is one. */
+  /** The actual layer, or undefined if there is only a placeholder. */
   protected get layer(): Layer | undefined {
     return isPlaceholder(this.layerObject) ? undefined : this.layerObject
   }
@@ -73,7 +73,7 @@ export default abstract class LayerInfo {
     return []
   }
 
-  /** The initialised info of a sublayer. */
+  /** Creates and initializes the info of a sublayer. */
   protected makeChild(operLayer: OperLayer): LayerInfo {
     const child = this.#create!({ ...operLayer, parentLayerInfo: this })
     child.init()
@@ -92,12 +92,12 @@ export default abstract class LayerInfo {
     return !this.parentLayerInfo
   }
 
-  /** Visits this one and all below it; a callback that answers true ends the visit. */
+  /** Visits this info and all below it. Stops if the callback returns true. */
   traversal(callback: (layerInfo: LayerInfo) => unknown): boolean {
     return callback(this) === true || this.newSubLayers.some((child) => child.traversal(callback))
   }
 
-  /** This one and all below it. */
+  /** This info and all below it. */
   get subtree(): LayerInfo[] {
     const all: LayerInfo[] = []
     this.traversal((info) => {
@@ -129,7 +129,7 @@ export default abstract class LayerInfo {
     return declaredClass?.split('.').at(-1) ?? null
   }
 
-  /** The address of its layer, or of the whole service where it stands for one. */
+  /** The URL of its layer, or of the whole service if the info represents that. */
   getUrl(): string | undefined {
     return this.layerObject.url ?? this.originOperLayer.url
   }
@@ -168,7 +168,7 @@ export default abstract class LayerInfo {
     return this._visible
   }
 
-  /** What a click on its check box does. */
+  /** Shows or hides the layer, as a click on its check box does. */
   setTopLayerVisible(visible: boolean): void {
     this._setTopLayerVisible(visible)
     this.announce([this])
@@ -185,7 +185,7 @@ export default abstract class LayerInfo {
     return this.isVisible() && (this.parentLayerInfo?.isShowInMap() ?? true)
   }
 
-  /** The layer's extent in the map's reference system, in a list of one. */
+  /** The layer's extent in the map's coordinate system, as an array with one element. */
   async getExtent(): Promise<Extent[] | null | undefined> {
     const layer = await this.getLayerObject()
     const extent = layer && !isPlaceholder(layer) ? (layer.fullExtent ?? layer.initialExtent) : null
@@ -193,7 +193,7 @@ export default abstract class LayerInfo {
   }
 
   protected async toMapReference(extent: Extent): Promise<Extent[]> {
-    // Needed for this question alone; the projections aren't part of the start.
+    // Load this on demand, because projections aren't needed at the start.
     const { extentOnMap } = await import('./projecting')
     return extentOnMap(extent, this)
   }
@@ -218,7 +218,7 @@ export default abstract class LayerInfo {
     return node
   }
 
-  /** After a failure the legend waits on: whoever draws it again asks again. */
+  /** If this fails, drawing the legend again sends a new request. */
   drawLegends(node: HTMLElement, _portalUrl?: string): void {
     node.classList.remove('legends-failed')
     this._initLegendsNode(node).catch((error) => {
@@ -244,7 +244,7 @@ export default abstract class LayerInfo {
     return this.originOperLayer.showLegend ?? true
   }
 
-  /** The fields of tables and of a map service's layers are known only when somebody has asked for these. */
+  /** Tables and sublayers of map services only have `fields` after their layer was requested. */
   getPopupInfo(): object | null {
     return withLayerFieldNames(this.popupInfoOfWebMap, (this.layer as FeatureLayer | undefined)?.fields)
   }
@@ -253,12 +253,12 @@ export default abstract class LayerInfo {
     return this.originOperLayer.popupInfo ?? null
   }
 
-  /** What a click shows: null while the pop-up is off. */
+  /** The pop-up that a click shows, or null while pop-ups are turned off. */
   getInfoTemplate(): InfoTemplate | null {
     return (this.layer as FeatureLayer | undefined)?.infoTemplate ?? null
   }
 
-  /** Also while the pop-up is off. */
+  /** Like `getInfoTemplate`, but also while pop-ups are turned off. */
   async loadInfoTemplate(): Promise<InfoTemplate | null> {
     const existing = this.getInfoTemplate() ?? this.controlPopupInfo.infoTemplate
     if (existing) return existing
@@ -269,7 +269,7 @@ export default abstract class LayerInfo {
     return this.controlPopupInfo.infoTemplate
   }
 
-  /** What a pop-up can tell that nobody has described. */
+  /** What a pop-up shows if it isn't configured. */
   protected describedFields(layer: DescribedLayer): DescribedLayer {
     return layer
   }
@@ -296,7 +296,7 @@ export default abstract class LayerInfo {
     return this.originOperLayer.layerDefinition?.definitionExpression ?? null
   }
 
-  /** The tables and layers that the layer's relationships lead to, as far as the map has them. */
+  /** The tables and layers on the map that the layer's relationships refer to. */
   async getRelatedTableInfoArray(): Promise<LayerInfo[]> {
     const layer = (await this.getLayerObject().catch(() => null)) as FeatureLayer | null
     const model = layer?.relationships?.length && (await models.get(this.map))
@@ -304,7 +304,7 @@ export default abstract class LayerInfo {
     return findRelated(layer, [...model.getTableInfoArray(), ...this.relatives(model)])
   }
 
-  /** Layers that its relationships may lead to. */
+  /** Layers that its relationships may refer to. */
   protected relatives(model: LayerInfos): LayerInfo[] {
     return model.getLayerInfoArray().flatMap((info) => info.subtree)
   }
@@ -313,11 +313,11 @@ export default abstract class LayerInfo {
     const info: SupportTableInfo = { isSupportedLayer: false, isSupportQuery: false, layerType: null }
     try {
       const [type, layer] = await Promise.all([this.getLayerType(), this.getLayerObject()])
-      // Of one that can't be read, nobody knows what it is.
+      // If the layer can't be read, its type is unknown.
       info.layerType = layer && type
       info.isSupportedLayer = this.isTable || !!this.layer?.hasRecords
       if (layer && !this.parentLayerInfo?.isMapNotesLayerInfo()) {
-        // What the page holds itself needs no service.
+        // Layers whose features are in the page don't need a service for queries.
         const { url, isFile, capabilities = '' } = layer as FeatureLayer
         info.isSupportQuery = !url || isFile || capabilities.includes('Query')
       }
@@ -329,10 +329,10 @@ export default abstract class LayerInfo {
 
   _afterSetInfoTemplates?(): void
 
-  /** After layers came to the map or left it. */
+  /** Called after layers were added to the map or removed from it. */
   _followMap(): void {}
 
-  /** A state that was saved earlier, laid on the layer again. */
+  /** Restores a state that was saved earlier. */
   applyOptions(options: LayerOptions): void {
     for (const info of this.subtree) info._layerOption = options[info.id] ?? null
     for (const child of this.newSubLayers) child.applyOptions(options)
@@ -344,16 +344,16 @@ export default abstract class LayerInfo {
   abstract initVisible(): void
   abstract _setTopLayerVisible(visible: boolean): void
 
-  /** Shown only while all above it are, and it is on itself. */
+  /** Shows the layer if its own check box and all those above it are selected, and hides it otherwise. */
   setLayerVisiblefromTopLayer(): void {}
 
-  /** After a change of its own visibility. */
+  /** Called after its own visibility has changed. */
   _onVisibilityChanged(): void {}
 
   _bindEvent(): void {}
 }
 
-/** A layer once its description is there; null when it can't be read. */
+/** Resolves with a layer once its description has loaded, or with null if it can't be read. */
 export function loaded<T extends Layer>(layer: T): Promise<T | null> {
   if (layer.loaded) return Promise.resolve(layer)
   if (layer.loadError) return Promise.resolve(null)
@@ -369,7 +369,10 @@ export function loaded<T extends Layer>(layer: T): Promise<T | null> {
   })
 }
 
-/** Relationships name the other side by its id in the same service, whether that is asked as map or as features. */
+/**
+ * Finds the layers and tables that relationships refer to by their ID in the same service. Some may have the URL of the
+ * map service, and others that of the feature service.
+ */
 function findRelated(
   layer: Pick<FeatureLayer, 'url' | 'relationships'>,
   candidates: LayerInfo[],

@@ -36,13 +36,13 @@ const bySelfType: Record<string, Variant> = {
   table: LayerInfoForDefaultTable,
 }
 
-/** Each map has its own: who asks for one map's layers doesn't disturb those of another. */
+/** Each map has its own factory, so that requesting one map's layers doesn't affect those of another. */
 const factories = new WeakMap<CorvaneMap, LayerInfoFactory>()
 let latest: LayerInfoFactory | undefined
 
-/** Chooses the variant that fits a layer. */
+/** Creates the kind of `LayerInfo` that fits a layer. */
 export default class LayerInfoFactory {
-  /** The factory of a map, or the one asked for last; the options of the first call hold for all. */
+  /** The factory of a map, or the one that was requested last. The options of the first call apply to all. */
   static getInstance(map?: CorvaneMap, options?: LayerInfoOptions): LayerInfoFactory {
     const known = map ? factories.get(map) : latest
     latest = known ?? new LayerInfoFactory(map!, latest?.options ?? options)
@@ -55,7 +55,7 @@ export default class LayerInfoFactory {
     readonly options: LayerInfoOptions = {},
   ) {}
 
-  /** The variants come with this module, so they are ready at once. */
+  /** Resolves at once, because this module already contains all variants. */
   init(): Promise<void> {
     return Promise.resolve()
   }
@@ -67,7 +67,7 @@ export default class LayerInfoFactory {
     if (operLayer.featureCollection) return make(LayerInfoForCollection)
     const kind = layerObject && !isPlaceholder(layerObject) ? layerObject.kind : 'single'
     const Variant = byKind[kind]
-    // A part of a WMS is drawn by the whole one.
+    // A sublayer of a WMS has the layer object of the whole service, which draws it.
     if (Variant && !(kind === 'wms' && selfType)) return make(Variant)
     if ((layerObject as { type?: string } | undefined)?.type === 'Table') operLayer.selfType = 'table'
     if (operLayer.selfType === 'mapservice_tiled_group')

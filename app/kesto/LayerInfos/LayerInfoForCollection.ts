@@ -26,7 +26,7 @@ export default class LayerInfoForCollection extends LayerInfoWithLayers {
     })
   }
 
-  /** The last layer lies on top, so it comes first. */
+  /** The last layer is on top of the others, so it comes first. */
   override obtainNewSubLayers(): LayerInfo[] {
     const records = this.entries.map(({ layer, id, showLegend }) => ({
       layerObject: layer,
@@ -48,7 +48,7 @@ export default class LayerInfoForCollection extends LayerInfoWithLayers {
     return this.layerObject
   }
 
-  /** A web map keeps the user's notes as a collection in its own data, without a service behind it. */
+  /** Map notes are a feature collection that is stored in the web map itself, without a service. */
   override isMapNotesLayerInfo(): boolean {
     const { url, id } = this.originOperLayer
     return !url && !this._extraOfWebmapLayerInfo && (id ?? '').startsWith('mapNotes')

@@ -4,12 +4,12 @@ import { graphicsExtent } from '../utils/geometry'
 import LayerInfo from './LayerInfo'
 import type { LayerOptions } from './records'
 
-/** Any single layer that needs nothing of its own. */
+/** A single layer that needs no special treatment. */
 export default class LayerInfoForDefault extends LayerInfo {
-  /** While it follows its parent, a change of the layer isn't one of its own. */
+  /** Set while the layer is shown or hidden along with its parent. This doesn't change its own check box. */
   #isFollowing = false
 
-  /** What the page holds itself reaches as far as its features do. */
+  /** A layer without a service extends as far as its features. */
   override async getExtent(): Promise<Extent[] | null | undefined> {
     const described = await super.getExtent()
     const { graphics } = (this.layer ?? {}) as { graphics?: Graphic[] }
@@ -17,7 +17,9 @@ export default class LayerInfoForDefault extends LayerInfo {
     return extent ? this.toMapReference(extent) : described
   }
 
-  /** What wasn't saved keeps its box: a layer that is hidden with its parent doesn't tell it. */
+  /**
+   * Layers without a saved state keep their check box, because one that is hidden with its parent can't tell its state.
+   */
   override applyOptions(options: LayerOptions): void {
     if (options[this.id]) super.applyOptions(options)
   }
@@ -41,7 +43,7 @@ export default class LayerInfoForDefault extends LayerInfo {
     this.#isFollowing = false
   }
 
-  /** Widgets also switch layers without asking the model. */
+  /** Widgets may also show and hide layers without using the layer model. */
   override _bindEvent(): void {
     const { layer } = this
     if (!layer) return

@@ -37,15 +37,15 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
     return this.image.type!
   }
 
-  /** Where the web map says nothing, a click tells the pixel's values beside those of its picture. */
+  /** If the web map doesn't configure a pop-up, it shows the pixel's values and the fields of its image. */
   protected override describedFields(): DescribedLayer {
     const fields = this.image.getCustomRasterFields?.()
-    // What raster functions could give is for web maps to choose.
+    // Results of raster functions are shown only if a web map selects them.
     return { name: this.image.name, fields: fields?.filter(({ name }) => !name.includes('PixelValue.')) }
   }
 
   override async _initLegendsNode(node: HTMLElement): Promise<void> {
-    // What the page draws itself looks otherwise than the service's pictures.
+    // Layers that the page draws itself look different from the service's images.
     if ('renderer' in this.image) return super._initLegendsNode(node)
     if (!this.image.hasLegend) {
       node.replaceChildren()

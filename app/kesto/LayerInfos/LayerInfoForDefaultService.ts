@@ -9,7 +9,7 @@ import LayerInfoForDefault from './LayerInfoForDefault'
 import { popupTemplateOf } from './popups'
 import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
 
-/** A leaf in a map service; it gets a layer of its own only when somebody asks for one. */
+/** A layer in a map service. Its layer object is created only on demand. */
 export default abstract class LayerInfoForDefaultService extends LayerInfoForDefault {
   #placeholder = this.layerObject as Placeholder
   #load = shareAnswer(() => this.load())
@@ -79,7 +79,7 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return this.setting?.layerDefinition?.definitionExpression ?? null
   }
 
-  /** The service's own templates, which decide what a click shows. */
+  /** The service's pop-up templates, which determine what a click shows. */
   private get templates() {
     return (this.mapService.layerInfo.service.infoTemplates ??= {})
   }
@@ -153,7 +153,7 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
   override _bindEvent(): void {}
 }
 
-/** Themes know a sublayer's legend by these. */
+/** Adds the class names that themes use for a sublayer's legend. */
 function nameParts(table: HTMLTableElement): void {
   table.classList.add('legend-table')
   const names = {

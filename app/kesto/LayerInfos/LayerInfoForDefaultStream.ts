@@ -5,7 +5,7 @@ import LayerInfoForDefault from './LayerInfoForDefault'
 import type { SupportTableInfo } from './records'
 
 export default class LayerInfoForDefaultStream extends LayerInfoForDefault {
-  /** Where something has been seen; a stream has no bounds of its own. */
+  /** The extent of the latest observations, because a stream has no extent of its own. */
   override async getExtent(): Promise<Extent[] | null> {
     const extent = graphicsExtent((this.layerObject as StreamLayer).getLatestObservations())
     return extent && this.toMapReference(extent)

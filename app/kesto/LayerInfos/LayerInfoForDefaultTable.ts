@@ -30,7 +30,7 @@ export default class LayerInfoForDefaultTable extends LayerInfoForDefault {
     return make('div', 'legends-div')
   }
 
-  /** Read when somebody wants it; what can't be read now may be there the next time. */
+  /** Loads the table on demand. If that fails, the next call tries again. */
   override async getLayerObject(): Promise<LayerObject | null> {
     const { options } = this.originOperLayer
     if (isPlaceholder(this.layerObject)) {

@@ -1,6 +1,6 @@
 import LayerInfoForDefaultService from './LayerInfoForDefaultService'
 
-/** Part of pictures drawn ahead: it shows when they do. */
+/** A layer in a service with cached tiles. It is visible whenever the service is. */
 export default class LayerInfoForDefaultTile extends LayerInfoForDefaultService {
   override noLegend = true
 

@@ -2,7 +2,7 @@ import addressWithToken from 'corvane/io/addressWithToken'
 import type WMSLayer from 'corvane/layers/WMSLayer'
 import LayerInfoForDefault from './LayerInfoForDefault'
 
-/** One layer of a WMS, which all are drawn in one picture. */
+/** One layer of a WMS, which draws all its layers in one image. */
 export default class LayerInfoForDefaultWMS extends LayerInfoForDefault {
   private get wms() {
     return this.originOperLayer.wms!

@@ -27,7 +27,7 @@ export default class LayerInfoForKML extends LayerInfoWithLayers {
     this.renewChildren(this.kmlLayersInMap)
   }
 
-  /** Its pictures have no layers of their own, and a hidden document hides what it has. */
+  /** A document may contain only images, which have no layers. If it is hidden, so is everything in it. */
   override initVisible(): void {
     if (!this.layer?.visible) this._visible = false
     else if (this.newSubLayers.length) super.initVisible()

@@ -35,7 +35,7 @@ const ownMark = [-1, -1, -1]
 /** A dynamic or tiled map service with the tree of its sublayers. */
 export default class LayerInfoForMapService extends LayerInfo {
   _jsapiLayerInfos: SublayerDescription[]
-  /** By sublayer id: 1 where its own box is checked, 0 where it isn't. */
+  /** By sublayer ID: 1 if its own check box is selected, and 0 if it isn't. */
   subLayerVisible: Record<string, number> = {}
   _layerOptions: LayerOptions | null
   #chains: Map<number, number[]>
@@ -57,7 +57,10 @@ export default class LayerInfoForMapService extends LayerInfo {
     this.listLeaves()
   }
 
-  /** Groups in the service's list would have it draw what isn't listed; their leaves say all. */
+  /**
+   * Replaces groups in the service's list of visible sublayers with their selected layers. For a group, the service
+   * would draw everything in it.
+   */
   private listLeaves(): void {
     if (!this.isDynamic || !this.service.visibleLayers.some((id) => this._isGroupLayerBySubId(id))) return
     this.service.setVisibleLayers([...ownMark, ...this.leaves.filter((id) => this.isChainOn(id))], true)
@@ -67,7 +70,7 @@ export default class LayerInfoForMapService extends LayerInfo {
     return this._jsapiLayerInfos.map(({ id }) => id).filter((id) => !this._isGroupLayerBySubId(id))
   }
 
-  /** Tiled services offer less; what differs is asked of `isDynamic`. */
+  /** Tiled services support only some of this. Check `isDynamic` before using the rest. */
   get service(): OrluneDynamicMapServiceLayer {
     return this.layerObject as OrluneDynamicMapServiceLayer
   }
@@ -97,7 +100,7 @@ export default class LayerInfoForMapService extends LayerInfo {
     return top.map((record) => this.makeChild(record))
   }
 
-  /** From the given ids, else from the web map, else as the service shows them by itself. */
+  /** Sets the check boxes from the given IDs, or else from the web map, or else from the service's defaults. */
   initSubLayerVisible(visibleIds?: number[]): void {
     const on =
       visibleIds ??
@@ -106,7 +109,9 @@ export default class LayerInfoForMapService extends LayerInfo {
     for (const { id } of this._jsapiLayerInfos) this.subLayerVisible[id] = on.includes(id) ? 1 : 0
   }
 
-  /** Web maps list what is drawn: often the leaves alone, sometimes a group that stands for all in it. */
+  /**
+   * Web maps list visible sublayers. They often leave out the groups, but a group can also represent everything in it.
+   */
   private idsOfWebMap(): number[] | undefined {
     const listed = this.originOperLayer.visibleLayers?.map(Number)
     return listed?.flatMap((id) => {
@@ -124,22 +129,22 @@ export default class LayerInfoForMapService extends LayerInfo {
     return !!this._getJsapiLayerInfoById(id)?.subLayerIds?.length
   }
 
-  /** The sublayer and all groups above it. */
+  /** The IDs of a sublayer and all groups above it. */
   private chainOf(id: number): number[] {
     return this.#chains.get(id) ?? []
   }
 
-  /** The group and all below it. */
+  /** The IDs of a group and everything in it. */
   private branchOf(id: number): number[] {
     return [...this.#chains].flatMap(([member, chain]) => (chain.includes(id) ? member : []))
   }
 
-  /** Drawn when its own box and all boxes above it are checked. */
+  /** Whether a sublayer is drawn: its own check box and all those above it have to be selected. */
   isChainOn(id: number): boolean {
     return this.chainOf(id).every((member) => this.subLayerVisible[member])
   }
 
-  /** Changes what the service draws; boxes aren't touched. */
+  /** Changes what the service draws, but not the check boxes. */
   setSubLayerVisible(changes: Record<string, boolean>): void {
     if (!this.isDynamic) return
     const ids = new Set(this.service.visibleLayers.filter((id) => id !== -1))
@@ -150,7 +155,7 @@ export default class LayerInfoForMapService extends LayerInfo {
     this.service.setVisibleLayers([...ownMark, ...ids])
   }
 
-  /** Hands over what the boxes of these sublayers, and those above them, say. */
+  /** Makes the service draw these sublayers if their check boxes, and all those above them, are selected. */
   drawByBoxes(leafIds: number[]): void {
     this.setSubLayerVisible(Object.fromEntries(leafIds.map((id) => [id, this.isChainOn(id)])))
   }
@@ -217,7 +222,7 @@ export default class LayerInfoForMapService extends LayerInfo {
       this._eventHandles.push(after(this.service, 'setVisibleLayers', () => this._onVisibleLayersChanged()))
   }
 
-  /** A list that somebody else has set is turned into boxes, and into the leaves that these show. */
+  /** If other code has set the list of visible sublayers, updates the check boxes, and replaces groups in the list. */
   _onVisibleLayersChanged(): void {
     const { visibleLayers } = this.service
     if (ownMark.every((mark, index) => visibleLayers[index] === mark)) {

@@ -4,26 +4,26 @@ import type Layer from 'corvane/layers/layer'
 import LayerInfo from './LayerInfo'
 import type { OperLayer } from './records'
 
-/** What collections, KML and GeoRSS layers share: layers of their own, which follow them. */
+/** Base class for collections, KML, and GeoRSS, which consist of several layers. */
 export default abstract class LayerInfoWithLayers extends LayerInfo {
   override init(): void {
     super.init()
-    // Where all were hidden as a whole, that says nothing of their own boxes.
+    // If all layers are hidden, they were hidden as a whole, which says nothing about their own check boxes.
     if (this.layers.some((layer) => layer.visible)) return
     for (const child of this.newSubLayers) child._visible = child._layerOption?.visible ?? this.isOn(child)
   }
 
-  /** Whether a layer's own box is checked while all of them are hidden. */
+  /** Whether a layer's own check box is selected while all layers are hidden. */
   protected isOn(_child: LayerInfo): boolean {
     return true
   }
 
-  /** Makes and initialises the children. */
+  /** Creates and initializes the children. */
   protected makeChildren(records: OperLayer[]): LayerInfo[] {
     return records.map((record) => this.makeChild({ ...record, collection: { layerInfo: this } }))
   }
 
-  /** A file that was read again may have other layers; their boxes stay as they were. */
+  /** Updates the children if a file that was read again has other layers. Their check boxes stay as they were. */
   protected renewChildren(layers: Layer[]): void {
     const former = this.newSubLayers
     if (layers.length === former.length && layers.every((layer, index) => layer === this.layers[index]))
@@ -68,7 +68,7 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
     return this.layers[0]?.opacity
   }
 
-  // Its place among the map's layers is that of its own layers, which stay in their order.
+  // Its position among the map's layers is that of its own layers, which always keep their order.
 
   override isGraphicLayer(): boolean {
     return this.fromTheTop.some((layer) => layer.isGraphicsLayer) || super.isGraphicLayer()

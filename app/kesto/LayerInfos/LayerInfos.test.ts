@@ -48,9 +48,9 @@ const base = { baseMap: { baseMapLayers: [{ id: 'base', url: `${server}/Light/Ma
 const titles = (model: LayerInfos) => model.getLayerInfoArray().map(({ title }) => title)
 const byId = (model: LayerInfos, id: string) => model.getLayerInfoById(id)!
 
-it('knows every kind of layer with its type, extent, legend and layer object', async () => {
+it('knows the type, extent, legend, and layer object of every kind of layer', async () => {
   const { map, model } = await open('every-kind')
-  // On a busy machine some join the map late.
+  // On a busy computer, some layers load late.
   await expect.poll(() => titles(model).length).toBe(10)
   const buses = map.getLayer('buses') as StreamLayer
   await expect.poll(() => buses.getLatestObservations().length).toBe(24)
@@ -119,7 +119,7 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
   })
   expect(byId(model, 'land_7').getShowLegendOfWebmap()).toBe(false)
   expect(byId(model, 'atlas_1').isShowInMap()).toBe(true)
-  // The web map says nothing of pop-ups here; the feed does.
+  // The web map doesn't configure this pop-up, but the feed does.
   expect(byId(model, 'events_0').getInfoTemplate()).toBeTruthy()
   expect(await byId(model, 'buses').getSupportTableInfo()).toMatchObject({ otherReasonCanNotSupport: false })
   expect(await byId(model, 'population').getSupportTableInfo()).toMatchObject({ isSupportedLayer: false })
@@ -127,24 +127,24 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
   expect(related.map(({ id }) => id)).toEqual(['comments'])
 })
 
-it('finds a layer by whatever it is called', async () => {
+it('finds a layer by its ID, title, or URL', async () => {
   const { model } = await open('control-room')
   const traffic = `${server}/Transportation/Traffic/MapServer`
   const found = (reference: LayerReference) => model.findAll(reference).map(({ id }) => id)
   expect(found({ id: 'traffic_1' })).toEqual(['traffic_1'])
-  // A collection of one layer is that layer.
+  // A collection with one layer is listed as that layer.
   expect(found({ id: 'crews' })).toEqual(['crews_0'])
   expect(found({ title: 'citizen requests' })).toEqual(['requests'])
   expect(found({ url: traffic.toUpperCase().replace('HTTP:', 'https:') })).toEqual(['traffic'])
   expect(found({ url: `${traffic}/`, layerId: '0' })).toEqual(['traffic_0'])
   expect(found({ id: 'gone', title: 'Buses' })).toEqual(['buses'])
-  // Its service is silent: a namesake isn't meant.
+  // If a layer's service doesn't respond, another layer with the same title isn't used instead.
   model._operLayers.push({ id: 'silent', title: 'Buses' })
   expect(found({ id: 'silent', title: 'Buses' })).toEqual([])
   expect([model.find({}), model.find({ id: '', title: null })]).toEqual([null, null])
 })
 
-it('of several layers at an address, gives the one of that title or none', async () => {
+it('if several layers have the same URL, returns the one with the given title or none', async () => {
   const layer = (id: string, title: string, number: number) => ({
     ...{ id, title, layerType: 'OrluneFeatureLayer' },
     url: `${server}/World/MapServer/${number}`,
@@ -162,7 +162,7 @@ it('of several layers at an address, gives the one of that title or none', async
   expect(found(2, 'People')?.id).toBe('lands')
 })
 
-it('knows what settings were stored for, also on another map', async () => {
+it('finds the layer that settings were stored for, even on another map', async () => {
   const { model } = await open('control-room')
   const url = `${server}/Transportation/Traffic/MapServer/1`
   const { title } = byId(model, 'traffic_1')
@@ -178,7 +178,7 @@ it('knows what settings were stored for, also on another map', async () => {
     expect(model.findStored(stored)?.id, JSON.stringify(stored)).toBe(expected)
 })
 
-it('keeps the boxes of sublayers and what the service draws in step', async () => {
+it('keeps the check boxes of sublayers in sync with what the service draws', async () => {
   const url = `${server}/Planning/LandAndBuildings/MapServer`
   const { map, model } = await open({
     ...base,
@@ -191,7 +191,7 @@ it('keeps the boxes of sublayers and what the service draws in step', async () =
   model.on('layerInfosIsVisibleChanged', changed)
   expect(on()).toEqual([2, 4, 5, 7])
 
-  // Somebody else's lists: a leaf, a group, one that isn't there, and none.
+  // Lists set by other code: a layer, a group, a layer that doesn't exist, and none.
   for (const [list, boxes, leaves] of [
     [[1], [0, 1], [1]],
     [[2], [2, 3, 4], [3, 4]],
@@ -214,7 +214,7 @@ it('keeps the boxes of sublayers and what the service draws in step', async () =
   expect(service.visibleLayers).toEqual([-1, -1, -1, 6])
   expect(on()).toEqual([3, 4, 5, 6])
   expect(byId(model, 'land_3').isShowInMap()).toBe(false)
-  // On twice is still on once.
+  // Selecting a check box that is already selected changes nothing.
   byId(model, 'land_3').setTopLayerVisible(true)
   expect(service.visibleLayers).toEqual([-1, -1, -1, 6])
   byId(model, 'land_3').setTopLayerVisible(false)
@@ -223,7 +223,7 @@ it('keeps the boxes of sublayers and what the service draws in step', async () =
   expect(set.mock.calls.length).toBeLessThan(20)
 })
 
-it('draws the legend of a sublayer as the layer has it drawn', async () => {
+it("draws a sublayer's legend according to the service's drawing options", async () => {
   const { map, model } = await open('every-kind')
   const service = map.getLayer('land') as OrluneDynamicMapServiceLayer
   const labels = async () => {
@@ -244,7 +244,7 @@ it('draws the legend of a sublayer as the layer has it drawn', async () => {
   expect(await labels()).toEqual(before)
 })
 
-it('keeps the pop-up of a sublayer off until it is switched on again', async () => {
+it("keeps a sublayer's pop-up off until it is turned on again", async () => {
   const { map, model } = await open('every-kind')
   const service = map.getLayer('land') as OrluneDynamicMapServiceLayer
   const templates = () => Object.keys(service.infoTemplates ?? {})
@@ -270,7 +270,7 @@ it('keeps the pop-up of a sublayer off until it is switched on again', async () 
   await expect.poll(() => events.getInfoTemplate()).toBe(given)
 })
 
-it('moves layers in both stacks, and collections as a whole', async () => {
+it("moves layers within each of the map's two stacks, and collections as a whole", async () => {
   const { map, model } = await open('every-kind')
   const drawn = () => {
     const engineLayers = [...map.engineMap.getLayers().getArray()]
@@ -304,7 +304,7 @@ it('moves layers in both stacks, and collections as a whole', async () => {
   expect(titles(model)).toEqual(before)
 })
 
-it('lists what widgets add, and forgets what is gone', async () => {
+it('lists layers that widgets add, and removes those that are gone', async () => {
   const { map, model } = await open({ ...base, operationalLayers: [] })
   const told: string[] = []
   model.on('layerInfosChanged', (info, changeType, self) =>
@@ -336,7 +336,7 @@ it('lists what widgets add, and forgets what is gone', async () => {
   expect(titles(model)).toEqual(['My Drawing'])
 })
 
-it('lists the tables that widgets find or make', async () => {
+it('lists tables that widgets find or create', async () => {
   const { model } = await open({ ...base, operationalLayers: [] })
   const told = vi.fn()
   model.on('tableInfosChanged', told)
@@ -362,9 +362,9 @@ it('lists the tables that widgets find or make', async () => {
     expect(await info.getSupportTableInfo()).toMatchObject({ layerType: 'Table', isSupportQuery: true })
 })
 
-it('takes a layer that comes late for what the web map says, in the state that was restored', async () => {
+it('a layer that loads late gets its settings from the web map and the restored state', async () => {
   const url = `${server}/World/MapServer`
-  // Notes that nobody has written yet are no layer.
+  // An empty collection of notes isn't listed.
   const { map, model } = await open({ ...base, operationalLayers: [{ id: 'notes', featureCollection: {} }] })
   const { itemData } = map.itemInfo as { itemData: WebMapJSON }
   itemData.operationalLayers!.push({ id: 'world', title: 'The World', url, visibleLayers: [0, 2] })
@@ -376,7 +376,7 @@ it('takes a layer that comes late for what the web map says, in the state that w
   expect(layer.visibleLayers).toEqual([-1, -1, -1, 2])
 })
 
-it('brings back exactly what was seen', async () => {
+it('restores exactly what the map showed', async () => {
   const state = AppStateManager.getInstance({ id: 'layer-model-test' })
   state.setRawAppConfig({ map: { itemId: 'every-kind' } } as AppConfig)
   const first = await open('every-kind')
@@ -417,17 +417,17 @@ it('brings back exactly what was seen', async () => {
   const { extent, layers } = await state.getPfbAppState()
   second.model.restoreState({ layerOptions: layers })
   expect(look(second)).toEqual(seen)
-  // An empty state, as a link to a place leaves it, changes nothing.
+  // An empty state, as when a link to a location was opened, changes nothing.
   second.model.restoreState({ layerOptions: {} })
   expect(look(second)).toEqual(seen)
   expect(extent!.getCenter().getLongitude()).toBeCloseTo(10, 3)
-  // A hidden collection comes back as it was, but for the layer that was off by itself.
+  // When the hidden collection is shown, so are its layers, except the one that was hidden separately.
   byId(second.model, 'sketch').setTopLayerVisible(true)
   const isOn = (id: string) => second.map.getLayer(id)!.visible
   expect(['sketch_0', 'sketch_1', 'sketch_2'].map(isOn)).toEqual([true, false, true])
 })
 
-it('asks for a description once, and again after a failure', async () => {
+it('requests a description once, and again after a failure', async () => {
   const url = `${server}/World/MapServer`
   const { model } = await open({ ...base, operationalLayers: [{ id: 'world', url }] })
   const error = vi.spyOn(console, 'error').mockReturnValue()
@@ -447,7 +447,7 @@ it('asks for a description once, and again after a failure', async () => {
   expect(asked.length).toBe(2)
 })
 
-it('a layer inside a map service has its values, whatever letters its answers have for them', async () => {
+it('attributes of a sublayer have the names of its fields, even if the service returns them in upper or lower case', async () => {
   const url = `${server}/Registers/MapServer`
   const { model } = await open({ ...base, operationalLayers: [{ id: 'registers', url }] })
   const layer = (await byId(model, 'registers_3').getLayerObject()) as FeatureLayer
@@ -456,7 +456,7 @@ it('a layer inside a map service has its values, whatever letters its answers ha
   expect(Object.keys(features[0]!.attributes)).toEqual(layer.fields.map(({ name }) => name))
 })
 
-it('answers nothing for a table that can not be read, each time anew', async () => {
+it("returns null each time for a table that can't be read", async () => {
   const table = (id: string, root: string) => ({
     id,
     url: `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/1`,
@@ -469,13 +469,13 @@ it('answers nothing for a table that can not be read, each time anew', async () 
   expect(await read()).toEqual([sound, null])
 })
 
-it('opens two hundred layers at once', async () => {
+it('lists two hundred layers in less than 100 ms', async () => {
   performance.clearResourceTimings()
   performance.setResourceTimingBufferSize(5000)
   const { map } = await open('many-layers')
   const asked = performance.getEntriesByType('resource').map(({ name }) => name)
   expect(asked.filter((name) => /World\/FeatureServer\/2\?f=json$/.test(name)).length).toBe(1)
-  // The best of ten: other tests run beside this one.
+  // Take the fastest of ten runs, because other tests run at the same time.
   const times = Array.from({ length: 10 }, () => {
     const start = performance.now()
     expect(new LayerInfos(map, map.itemInfo).getLayerInfoArray().length).toBeGreaterThan(150)
@@ -484,7 +484,7 @@ it('opens two hundred layers at once', async () => {
   expect(Math.min(...times)).toBeLessThan(100)
 })
 
-it('leaves the current model alone when somebody still asks for that of a map that is gone', async () => {
+it("requesting the model of a destroyed map doesn't affect the current one", async () => {
   const first = await open({ ...base, operationalLayers: [] })
   first.map.destroy()
   const second = await open({ ...base, operationalLayers: [] })

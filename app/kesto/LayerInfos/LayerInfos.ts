@@ -18,17 +18,17 @@ interface WebMapData {
   baseMap?: { baseMapLayers?: { id?: string }[] }
 }
 
-/** What configurations, links and other tools call a layer. */
+/** How configurations, links, and other tools refer to a layer. */
 export interface LayerReference {
   id?: string | null
   title?: string | null
-  /** The layer's; or its service's, with the number that it has there. */
+  /** The URL of the layer, or that of its service if there is a `layerId`. */
   url?: string | null
   layerId?: number | string
 }
 
 export interface LayerInfosEvents {
-  /** The top layer's info, and that of the layer itself; null for what the model doesn't list. */
+  /** The info of the top-level layer, and that of the layer itself. Null for layers that the model doesn't list. */
   layerInfosChanged: [
     layerInfo: LayerInfo | null,
     changeType: 'added' | 'removed',
@@ -42,7 +42,7 @@ export interface LayerInfosEvents {
 
 const graphicsClass = 'corvane.layers.GraphicsLayer'
 
-/** The application's one truth about a map's layers and tables, top first. */
+/** The application's model of a map's layers and tables, from top to bottom. */
 export default class LayerInfos extends Evented<LayerInfosEvents> {
   _layerInfos: LayerInfo[] = []
   _finalLayerInfos: LayerInfo[] = []
@@ -51,11 +51,11 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   #data: WebMapData
   #handles: Handle[] = []
   #isFollowing = false
-  /** While a collection's layers reach the map, its info doesn't exist yet. */
+  /** Set while the layers of a collection are added to the map, because its info doesn't exist yet. */
   #isAdding = false
-  /** Map services whose tables have been asked for. */
+  /** Map services whose tables have been requested. */
   #asked = new Set<string>()
-  /** What was restored holds for layers that come later, too. */
+  /** The restored state, which also applies to layers that are added later. */
   #restored: LayerOptions | null = null
 
   static getInstance(map: CorvaneMap, itemInfo: unknown): Promise<LayerInfos> {
@@ -65,7 +65,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
         .init()
         .then(() => new LayerInfos(map, itemInfo))
       models.set(map, model)
-      // Whoever asks again gets another try.
+      // Let the next call try again.
       model.catch(() => models.delete(map))
     }
     return model
@@ -93,7 +93,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     }
   }
 
-  /** Makes the infos of the web map's layers that stand on the map by now: some services answer late. */
+  /** Creates the infos of the web map's layers that have loaded by now. Some services respond late. */
   private addWebMapInfos(): void {
     const known = new Set(this._layerInfos.map(({ id }) => id))
     for (const operLayer of this._operLayers) {
@@ -112,11 +112,11 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     const isThere = layers.map(
       (layer) => !!this.map.getLayer(layer.layerObject?.id ?? layer.id ?? '')?.loaded,
     )
-    // A collection that comes late comes layer by layer.
+    // If a collection loads late, its layers are added one by one. Wait for all of them.
     return isThere.some(Boolean) && (!this.#isFollowing || isThere.every(Boolean))
   }
 
-  /** A collection of one is listed as that one layer, under the collection's title. */
+  /** A collection with one layer is listed as that layer, with the collection's title. */
   private singleOut(info: LayerInfo): void {
     const [only, ...more] = info.newSubLayers
     if (!only || more.length) return
@@ -125,7 +125,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     this._removedLayerInfoIdsFromFeatureCollection.push(only.id)
   }
 
-  /** Lists the top-level infos as the map draws them. */
+  /** Lists the top-level infos in the map's drawing order. */
   private order(): void {
     this.addWebMapInfos()
     const former = this._finalLayerInfos
@@ -175,12 +175,12 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
       }))
       this.announceTables(this.addTables(records))
     } catch {
-      // A service that doesn't describe itself has no tables to list; the next layer change asks again.
+      // The service can't be read now. The next change of layers tries again.
       this.#asked.delete(info.id)
     }
   }
 
-  /** Lists a table that a widget has found or made, by its `url` or with its `featureCollectionData`. */
+  /** Lists a table that a widget has found or created. It has a `url` or `featureCollectionData`. */
   addTable(table: OperLayer): void {
     const id = table.id ?? this.uniqueId(table.title)
     this.announceTables(this.addTables([{ ...table, id, title: table.title || id }]))
@@ -203,7 +203,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return added
   }
 
-  /** Graphics and all other layers have a first and a last one each. */
+  /** Marks the first and last of the graphics layers, and of all other layers. */
   private markEnds(): void {
     const list = this._finalLayerInfos
     for (const info of list) info.isFirst = info.isLast = false
@@ -220,7 +220,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return this.getBasemapLayers().some((entry) => entry.id === id)
   }
 
-  /** The layers of the base map that stands on the map now: the web map's own, or what was chosen in its place. */
+  /** The layers of the current basemap: the web map's own, or the one that the user selected instead. */
   getBasemapLayers(): { id: string }[] {
     const own = (this.#data.baseMap?.baseMapLayers ?? []).map(({ id }) => id)
     return this.map.layers
@@ -247,7 +247,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
 
   private onLayerChange(layer: Layer | undefined, changeType: 'added' | 'removed', error?: Error): void {
     if (this.#isAdding || error || !layer || layer._basemapGalleryLayerType) return
-    // Loose graphics are no layer to the user; those of a collection are part of it.
+    // To users, a separate graphics layer isn't a layer, but one in a collection is.
     if (layer.declaredClass === graphicsClass && !this.getLayerInfoByTopLayerId(layer.id)) return
     if (changeType === 'added') this.update()
     const layerInfo = this.getLayerInfoByTopLayerId(layer.id)
@@ -263,7 +263,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     models.delete(this.map)
   }
 
-  /** The web map's records of its operational layers, the bottom one first. */
+  /** The web map's records of its operational layers, from bottom to top. */
   get _operLayers(): OperLayer[] {
     return this.#data.operationalLayers ?? []
   }
@@ -288,15 +288,15 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return null
   }
 
-  /** The topmost of the layers that are meant. */
+  /** The topmost layer that matches a reference. */
   find(reference: LayerReference): LayerInfo | null {
     return this.findAll(reference)[0] ?? null
   }
 
   /**
-   * The layers and sublayers of the map that are meant, from the top. Of several names the first one counts that any
-   * layer has, and letter case only where it makes a difference. A layer that the web map knows, but whose service is
-   * silent, isn't taken for a namesake.
+   * All layers and sublayers that match a reference, from top to bottom. The URL is tried first, then the ID and the
+   * title, until one of them matches. Letter case counts only if there is an exact match. If the web map has a layer
+   * with this ID, but its service doesn't respond, no other layer of the same title is returned.
    */
   findAll({ url, layerId, ...names }: LayerReference): LayerInfo[] {
     const all = this._finalLayerInfos.flatMap((info) => info.subtree)
@@ -316,13 +316,17 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return []
   }
 
-  /** For tools that ask a service themselves: its layer on the map; of several, the one of that title, if any. */
+  /**
+   * The layer on the map with the URL that a tool queries. If there are several, the one with the given title, if any.
+   */
   findAt(url?: string, title?: string): LayerInfo | undefined {
     const there = this.findAll({ url })
     return there.length > 1 ? there.find((info) => info.title === title) : there[0]
   }
 
-  /** The layers and tables that a tool's settings were made for, maybe on another map; each belongs to one record. */
+  /**
+   * The layers and tables that a tool's settings were made for, possibly on another map. Each belongs to one record.
+   */
   findAllStored(references: LayerReference[]): (LayerInfo | null | undefined)[] {
     const all = [...this._finalLayerInfos.flatMap((info) => info.subtree), ...this._finalTableInfos]
     const stored = references.map(({ url, layerId, id, title }) => ({
@@ -333,12 +337,12 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return findLayersOnMap(stored, all, namesOf, this.map)
   }
 
-  /** The same for a single record. */
+  /** Like `findAllStored`, but for a single record. */
   findStored(reference: LayerReference): LayerInfo | null | undefined {
     return this.findAllStored([reference])[0]
   }
 
-  /** A collection of one layer is listed as that. */
+  /** For a collection with only one layer, returns the ID of that layer, because it is listed instead. */
   private ownIdOf(id: string): string {
     const collection = this._layerInfos.find((info) => info.id === id)?.originOperLayer.featureCollection
     const [only, ...more] = collection?.layers ?? []
@@ -362,7 +366,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     if (index <= 0) return null
     const [previous, info] = this._finalLayerInfos.slice(index - 1, index + 1) as [LayerInfo, LayerInfo]
     if (previous.isGraphicLayer() !== info.isGraphicLayer()) return null
-    // Above all layers of the one it passes, which may be several.
+    // Move it above all layers of the previous entry, which may have several.
     const [place] = previous.obtainLayerIndexesInMap()
     if (place) info.moveRightOfIndex(place.index)
     this.swap(index - 1)
@@ -386,7 +390,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     this.markEnds()
   }
 
-  /** Lists layers that a widget has made as one, and adds them to the map. */
+  /** Adds layers that a widget has created to the map, and lists them as one. */
   addFeatureCollection(layers: Layer[], title?: string): void {
     const id = this.uniqueId(title)
     const entries = layers.map((layer, index) => {
@@ -418,7 +422,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     this.order()
   }
 
-  /** Lays a saved visibility over the layers; without one all stays. */
+  /** Restores a saved visibility of layers. Without one, nothing changes. */
   restoreState({ layerOptions }: { layerOptions?: LayerOptions | null }): void {
     if (!layerOptions) return
     this.#restored = layerOptions
@@ -426,7 +430,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 }
 
-/** Whether a map layer is the info's own or one of its descendants'. */
+/** Whether a layer of the map belongs to an info or to one below it. */
 function wraps(info: LayerInfo, layerId: string): boolean {
   return info.traversal((member) => member.layerObject.id === layerId)
 }

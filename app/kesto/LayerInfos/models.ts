@@ -1,7 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import type LayerInfos from './LayerInfos'
 
-/** The model goes with its map; a late answer for a map that is gone replaces nobody's. */
+/** The layer model of each map. A late response for a destroyed map can't replace another map's model. */
 const models = new WeakMap<CorvaneMap, Promise<LayerInfos>>()
 
 export default models

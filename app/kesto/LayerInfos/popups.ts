@@ -8,7 +8,7 @@ export interface DescribedLayer {
   fields?: { name: string; alias?: string; type?: string }[]
 }
 
-/** A pop-up with all that can be read, for layers that the web map describes none for; their names are plain text. */
+/** Creates a pop-up with all readable fields, for layers that have none in the web map. Names are plain text. */
 export function popupTemplateOf(
   { name = '', displayField, fields = [] }: DescribedLayer,
   title = name,

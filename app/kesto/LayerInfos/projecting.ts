@@ -12,10 +12,13 @@ import ProjectParameters from 'corvane/tasks/ProjectParameters'
 import withTimeout from 'toolkit/withTimeout'
 import type LayerInfo from './LayerInfo'
 
-/** Milliseconds in which services tell where the features of a layer are that goes around the world. */
+/** How long to wait for services to return where the features of a worldwide layer are, in milliseconds. */
 const patience = 5000
 
-/** A geometry in the map's reference system, in a list of one; only unusual pairs of systems ask the geometry service. */
+/**
+ * Projects a geometry to the map's coordinate system, and returns it in an array. The geometry service is only needed
+ * for unusual pairs of systems.
+ */
 export async function projectToMap<T extends Geometry>(
   geometry: T,
   { spatialReference }: CorvaneMap,
@@ -32,11 +35,11 @@ export async function projectToMap<T extends Geometry>(
   return (await service.project(parameters)) as T[]
 }
 
-/** The extent of a layer on its map. One around the world may be a shorter one, over the date line. */
+/** The extent of a layer on its map. If it spans the world, the features may fit a smaller one across the date line. */
 export async function extentOnMap(extent: Extent, { map, subtree }: LayerInfo): Promise<Extent[]> {
   const { spatialReference } = map
   const [described] = await projectToMap(extent, map).catch(async (error) => {
-    // Services refuse an extent whose corners have no place on earth; its sides have.
+    // Services refuse an extent if its corners can't be projected, even if its sides can.
     await load(extent.spatialReference, spatialReference).catch(() => Promise.reject(error))
     return [project(extent, spatialReference)]
   })
@@ -45,7 +48,7 @@ export async function extentOnMap(extent: Extent, { map, subtree }: LayerInfo): 
   const leaves = subtree.filter((info) => info.isLeaf())
   const extents = leaves.map(async (leaf) => {
     const layer = await leaf.getLayerObject()
-    // Pictures may show something everywhere.
+    // Layers with images may show something everywhere.
     return layer instanceof DescribedLayer ? extentShown(layer, spatialReference, signal) : described
   })
   const shown = await withTimeout(patience, Promise.all(extents)).then(commonExtent, () => null)

@@ -4,7 +4,7 @@ import type LayerInfo from './LayerInfo'
 import type LayerInfoForMapService from './LayerInfoForMapService'
 import type LayerInfoForWMS from './LayerInfoForWMS'
 
-/** Stands for a layer that nobody has asked for yet. */
+/** A placeholder for a layer that hasn't been requested yet. */
 export interface Placeholder {
   empty: true
   url?: string
@@ -31,7 +31,7 @@ export interface SublayerSettings {
   showLegend?: boolean
 }
 
-/** What a layer info is made from: an operational layer of the web map, or what stands for one. */
+/** What a layer info is created from: an operational layer of the web map, or a similar record. */
 export interface OperLayer {
   layerObject?: LayerObject
   title?: string
@@ -52,7 +52,7 @@ export interface OperLayer {
   popupInfo?: object | null
   layerDefinition?: { definitionExpression?: string }
   options?: Record<string, unknown>
-  /** A table that the page holds itself, as a layer's collection describes it. */
+  /** A table whose data is in the page, in the form of a feature collection's layer. */
   featureCollectionData?: object
   timeAnimation?: boolean
 }
@@ -63,10 +63,10 @@ export interface LayerOption {
 
 export type LayerOptions = Record<string, LayerOption | undefined>
 
-/** What a layer info is handed besides its record and its map. */
+/** What a layer info gets in addition to its record and its map. */
 export interface LayerInfoOptions {
   layerOptions?: LayerOptions | null
-  /** Makes the info of a sublayer, for the same map. */
+  /** Creates the info of a sublayer, for the same map. */
   create?: (operLayer: OperLayer) => LayerInfo
 }
 

@@ -12,11 +12,11 @@ interface EditWidget extends BaseWidget {
 }
 
 interface EditConfig {
-  /** Without a list nothing can be edited, with an empty one every layer of a service that allows it. */
+  /** Without this list, nothing can be edited. If it is empty, every layer whose service allows it can be. */
   editor?: { layerInfos?: { featureLayer: LayerNames }[] }
 }
 
-/** Opens the edit widget on the selected feature, as if it had been clicked there. */
+/** Opens the edit widget with the selected feature, as if the user had clicked it there. */
 export default class EditAction extends WidgetAction {
   constructor(options: ActionOptions) {
     super(options, 'Edit', kestoNls.popupManager.edit, 'edit')
@@ -35,7 +35,7 @@ export default class EditAction extends WidgetAction {
     if (!layer?.isEditable?.()) return false
     const widget = await loadWidgetManifest({ ...this.widgetState! })
     const config = (await tryLoadWidgetConfig(widget)) as EditConfig | undefined
-    // As the widget completes it.
+    // Complete the configuration as the widget does.
     const { editor } = config?.editor ? config : ((await loadDefaults(widget, {})) as EditConfig)
     const chosen = editor?.layerInfos
     if (!chosen?.length) return !!chosen && !!layer.url

@@ -7,12 +7,12 @@ import { handles, listen } from 'toolkit/Handle'
 import showMarkup from 'toolkit/showMarkup'
 import type { PopupUnion } from '../MapManager'
 
-/** What both kinds of pop-up offer. */
+/** What both kinds of pop-up have in common. */
 export interface PopupLike {
   domNode: HTMLElement
   selectedIndex: number
   location: Point | null
-  /** Only what tells of features has one. */
+  /** Only windows that show features have this. */
   getSelectedFeature?(): Graphic | undefined
 }
 
@@ -28,7 +28,7 @@ export interface ButtonInfo {
   onClick?: (feature: Graphic | undefined, showEvent?: PopupEvent, selectionEvent?: PopupEvent) => void
 }
 
-/** One action's button, once in each of a map's two pop-ups. */
+/** An action's button in both pop-ups of a map. */
 export default class PopupAction extends Evented<{
   selectionChange: [feature: Graphic | undefined, event: PopupEvent]
 }> {
@@ -36,7 +36,7 @@ export default class PopupAction extends Evented<{
   readonly buttonInfo: ButtonInfo
   popup?: InfoWindowBase
   popupMobile?: PopupUnion['mobile']
-  /** The buttons, and their labels in the two pop-ups. */
+  /** The buttons. Their labels in the two pop-ups follow below. */
   buttonDomNodes: HTMLElement[] = []
   popupButtonNode: HTMLElement
   popupMobileButtonNode: HTMLElement
@@ -81,7 +81,7 @@ export default class PopupAction extends Evented<{
         popup.on('selection-change', () => this.onSelectionChange({ target })),
         popup.on('show', () => {
           this._popupShowEvt = { target }
-          // It may tell of something that is no feature.
+          // The pop-up may show something else than a feature.
           if (!target.getSelectedFeature?.()) this.onSelectionChange({ target })
         }),
       ),

@@ -9,7 +9,7 @@ interface AttributeTable extends BaseWidget {
   showRelatedRecordsFromPopup(layerInfo: LayerInfo, objectIds: unknown[]): void
 }
 
-/** Opens the attribute table on the records that belong to the selected feature. */
+/** Opens the attribute table with the records that are related to the selected feature. */
 export default class RelatedRecordAction extends WidgetAction {
   layerInfos?: LayerInfos
 

@@ -15,7 +15,7 @@ export interface ActionOptions {
   appConfig: LiveAppConfig
 }
 
-/** A pop-up action that hands the selected feature to a widget, and shows itself only while it can. */
+/** A pop-up's button that passes the selected feature to a widget. It is hidden if the widget can't use the feature. */
 export default abstract class WidgetAction {
   name: string
   map: CorvaneMap
@@ -56,7 +56,7 @@ export default abstract class WidgetAction {
     this.widgetState = this.appConfig.getConfigElementsByName(this.widgetName)[0] as WidgetElement | undefined
   }
 
-  /** Answers that come after another feature was selected decide nothing. */
+  /** Shows or hides the button for a feature. Responses that arrive after another one was selected are ignored. */
   private async decide(feature: Graphic | undefined): Promise<void> {
     const can = !!feature && !!this.widgetState?.visible && (await this.canActOn(feature).catch(() => false))
     if (feature !== this.button._selectedFeature) return

@@ -15,7 +15,7 @@ beforeAll(async () => {
   await Promise.all(modules.map((module) => module.loadResource()))
 })
 
-test('units convert by their names in any case', () => {
+test('units are converted by name, in upper or lower case', () => {
   expect(unitUtils.convertUnit('foot', 'meter', 1)).toBe(0.3048)
   expect(unitUtils.getUnitRate('KILOMETERS', 'MILES')).toBe(1000 / 1609.344)
   expect(unitUtils.isProjectUnit('chain_sears_1922_truncated')).toBe(true)
@@ -24,7 +24,7 @@ test('units convert by their names in any case', () => {
   expect(unitUtils.getProjectUnits()).toHaveLength(23)
 })
 
-test('both tables say the same of every system, in units that convert', () => {
+test('both tables have the same facts about every coordinate system, with units that can be converted', () => {
   expect(cs.wkids.length).toBeGreaterThan(7000)
   for (const wkid of cs.wkids) {
     const [stated, read] = modules.map((module) => ({
@@ -42,7 +42,7 @@ test('both tables say the same of every system, in units that convert', () => {
   }
 })
 
-test.each(modules)('knows systems by their ids %#', (module) => {
+test.each(modules)('looks up coordinate systems by ID %#', (module) => {
   expect(module.getCSUnit(2263)).toBe('FOOT_US')
   expect(module.getGeoCSByProj(2263)).toBe(4269)
   expect(module.isSameSpheroid(3857, 4326)).toBe(true)
@@ -59,11 +59,11 @@ test.each(modules)('knows systems by their ids %#', (module) => {
   expect([module.isValidTfWkid(1), module.getTransformationLabel(1)]).toEqual([false, ''])
 })
 
-test('the geographic part of a well-known text is that of its own system', () => {
+test('the well-known text of a projected system contains that of its geographic system', () => {
   expect(utils.getSpheroidStr(32633)).toBe(utils.getCSStr(4326))
 })
 
-test('ids are told apart at once', () => {
+test('IDs can be compared without loading a table', () => {
   expect(wkidUtils.standardizeWkid('102100')).toBe(3857)
   expect(wkidUtils.standardizeWkid('4326')).toBe(4326)
   expect(wkidUtils.isSameSR(102100, 3857)).toBe(true)
@@ -72,7 +72,7 @@ test('ids are told apart at once', () => {
   expect(wkidUtils.indexOfWkid('4326' as never)).toBe(-1)
 })
 
-test('grid references lead to their places', () => {
+test('grid references are converted to locations', () => {
   const place = usng.lookupMgrs('18s uj 23480 06470')
   expect(place).toMatchObject({ text: '18S UJ 23480 06470' })
   expect(place!.latitude).toBeCloseTo(38.8895, 3)

@@ -4,14 +4,14 @@ import type { NamedSystems } from './wkids'
 interface Systems extends NamedSystems {
   units: string[]
   projSR: boolean[]
-  /** For a projected system the id of its geographic one. */
+  /** For a projected system, the ID of its geographic system. */
   spheroids: (number | null)[]
 }
 
 const geographicIndex = ({ wkids, spheroids }: Systems, index: number) =>
   wkids.indexOf(spheroids[index] ?? -1)
 
-/** Facts about coordinate systems, from a table that states them. */
+/** Facts about coordinate systems, from a table that lists them. */
 const { tell: _, ...srUtils } = systemTables<Systems>(import('./cs.json'), {
   unit: ({ units }, index) => units[index]!,
   isProjected: ({ projSR }, index) => projSR[index]!,

@@ -6,31 +6,31 @@ interface Transformations {
   labels: string[]
 }
 
-/** What a table of systems must tell of the one at a place in its lists. */
+/** Reads facts about a system from a table. `index` is the system's position in the table's arrays. */
 export interface Facts<Systems> {
   unit(systems: Systems, index: number): string
   isProjected(systems: Systems, index: number): boolean
-  /** The place of a projected system's geographic one, -1 when it isn't listed. */
+  /** The index of a projected system's geographic system, or -1 if it isn't in the table. */
   geographicIndex(systems: Systems, index: number): number
-  /** Names the geographic system that it is or stands on. */
+  /** Identifies the geographic system that it is, or is based on. */
   base(systems: Systems, index: number): string | undefined
 }
 
 /**
- * Coordinate systems and datum transformations by their ids. Both tables are on their way once this is called; all
- * but the web Mercator test and the units answer nothing until `loadResource` has brought them.
+ * Functions for coordinate systems and datum transformations by ID. Calling this starts loading both tables. Until
+ * `loadResource` has resolved, only the web Mercator test and the units work, and everything else returns undefined.
  */
 export function systemTables<Systems extends NamedSystems>(
   systemsFile: Promise<{ default: Systems }>,
   facts: Facts<Systems>,
 ) {
   const files = Promise.all([systemsFile, import('./transform.json')])
-  // Whoever needs the tables hears of a failure when asking for them.
+  // `loadResource` reports the error.
   files.catch(() => undefined)
   let systems: Systems | undefined
   let transformations: Transformations | undefined
 
-  /** Answers from the lists, for a system that is in them. */
+  /** Reads a fact about a system, or returns undefined if the system isn't in the table. */
   function tell<T>(wkid: number, fact: (systems: Systems, index: number) => T): T | undefined {
     const index = systems?.wkids.indexOf(wkid) ?? -1
     return systems && index >= 0 ? fact(systems, index) : undefined
@@ -72,7 +72,7 @@ export function systemTables<Systems extends NamedSystems>(
       return systems && tell(wkid, facts.isProjected) === false
     },
 
-    /** The geographic system that a projected one stands on. */
+    /** The geographic system that a projected one is based on. */
     getGeoCSByProj(wkid: number): number | undefined {
       return tell(wkid, (all, index) =>
         facts.isProjected(all, index) ? all.wkids[facts.geographicIndex(all, index)] : undefined,
@@ -89,7 +89,7 @@ export function systemTables<Systems extends NamedSystems>(
       return !!base && base === tables.getSpheroidStr(other)
     },
 
-    /** The entry of a system in one of the lists. */
+    /** Reads a system's entry in one of the arrays. */
     tell,
   }
   return tables

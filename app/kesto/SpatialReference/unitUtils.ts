@@ -1,4 +1,4 @@
-/** Linear units with their metres, in the order in which they are offered. */
+/** Linear units in meters, in the order in which they are offered. */
 const projectUnits: Record<string, number> = {
   INCHES: 0.0254,
   FOOT: 0.3048,
@@ -27,7 +27,7 @@ const projectUnits: Record<string, number> = {
 
 const degree = 0.0174532925199433
 
-/** Angular units with their radians; grid references count as degrees. */
+/** Angular units in radians. Grid references count as degrees. */
 const geographicUnits: Record<string, number> = {
   DECIMAL_DEGREES: degree,
   DEGREE_MINUTE_SECONDS: degree,
@@ -37,13 +37,13 @@ const geographicUnits: Record<string, number> = {
   USNG: degree,
 }
 
-/** Units by their names, in whatever case. */
+/** Functions for units by name, in upper or lower case. */
 const unitUtils = {
   convertUnit(from: string, to: string, value: number): number {
     return unitUtils.getUnitRate(from, to) * value
   },
 
-  /** How many of the second unit make one of the first; not a number for a unit that isn't known. */
+  /** How many of the second unit equal one of the first. NaN if a unit is unknown. */
   getUnitRate(from: string, to: string): number {
     return rateOf(from) / rateOf(to)
   },

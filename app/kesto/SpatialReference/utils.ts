@@ -2,11 +2,11 @@ import { systemTables } from './systemTables'
 import type { NamedSystems } from './wkids'
 
 interface Systems extends NamedSystems {
-  /** Their well-known texts. */
+  /** The well-known text of each system. */
   details: string[]
 }
 
-/** Facts about coordinate systems, read out of their well-known texts. */
+/** Facts about coordinate systems, read from their well-known texts. */
 const { tell, ...tables } = systemTables<Systems>(import('./wkidDetails.json'), {
   unit: ({ details }, index) => unitIn(details[index]!),
   isProjected: ({ details }, index) => isProjected(details[index]!),

@@ -1,12 +1,12 @@
 import SpatialReference from 'corvane/SpatialReference'
 
-/** Parallel lists: entries at the same place tell of the same system. */
+/** Parallel arrays: entries with the same index belong to the same system. */
 export interface NamedSystems {
   wkids: number[]
   labels: string[]
 }
 
-/** What can be said of a system by its id and name alone; nothing as long as there is no table. */
+/** Functions that need only a system's ID and name. They return undefined as long as there is no table. */
 export function systemsByName(table: () => NamedSystems | undefined) {
   return {
     indexOfWkid: (wkid: number): number | undefined => table()?.wkids.indexOf(wkid),
@@ -20,7 +20,7 @@ export function systemsByName(table: () => NamedSystems | undefined) {
       return systems?.labels[systems.wkids.indexOf(wkid)]
     },
 
-    /** Some systems go by several ids, which share one name. */
+    /** Some systems have several IDs, which share one name. */
     isSameSR(wkid: number, other: number): boolean | undefined {
       const systems = table()
       if (!systems) return

@@ -8,21 +8,21 @@ import cellsOf, { type Cell } from './cellsOf'
 export interface ClusterLayerOptions extends GraphicsLayerOptions {
   /** The map whose view is clustered. */
   map: CorvaneMap
-  /** The side of a cell, in pixels. */
+  /** The width and height of a cell, in pixels. */
   clusterSize: number
 }
 
 export interface Cluster extends Cell<Graphic> {
   center: Point
-  /** What it stands for. */
+  /** The number that the cluster represents. */
   count: number
 }
 
-/** Draws points as one mark for each cell of a grid over the map, when it is told to. */
+/** Draws points as one marker for each cell of a grid over the map, whenever `drawClusters` is called. */
 export default abstract class ClusterLayerBase extends GraphicsLayer {
   readonly map: CorvaneMap
   readonly clusterSize: number
-  /** The points, in the map's coordinates; null while they aren't known. */
+  /** The points in the map's coordinates, or null as long as they are unknown. */
   _features: Graphic[] | null = null
 
   constructor({ map, clusterSize, ...options }: ClusterLayerOptions) {
@@ -31,19 +31,21 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
     this.clusterSize = clusterSize
   }
 
-  /** Whether paper, which may have room for more than the view, may lack points. */
+  /**
+   * Whether only the points in the view are read. A printed map may show a larger area, and would lack points there.
+   */
   get isReadByView(): boolean {
     return true
   }
 
-  /** What is drawn for a cluster, the lowest first. */
+  /** The graphics that represent a cluster, from bottom to top. */
   protected abstract marksOf(cluster: Cluster): Graphic[]
 
   protected countOf(members: Graphic[]): number {
     return members.length
   }
 
-  /** Draws what the map shows now, and tells how many points that is. */
+  /** Draws the clusters in the current view, and returns the number of points. */
   protected drawClusters(): number {
     const { map, _features } = this
     this.clear()
@@ -57,13 +59,13 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
     return shown
   }
 
-  /** A mark that tells who clicks it what it stands for. */
+  /** Creates a marker that contains the features it represents, for when the user clicks it. */
   protected mark({ center, count, members }: Cluster, symbol: MapSymbol | null): Graphic {
     return new Graphic(center, symbol, { Count: count, Data: members })
   }
 }
 
-/** Pixels across a disc that has room for the count. */
+/** The diameter in pixels of a circle with room for the count. */
 export function sizeFor(count: number): number {
   return 19 * String(count).length
 }

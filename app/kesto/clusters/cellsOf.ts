@@ -6,15 +6,15 @@ import type CorvaneMap from 'corvane/map'
 export type View = Pick<CorvaneMap, 'extent' | 'width' | 'height' | 'wrapAround180'>
 
 export interface Cell<Member> {
-  /** The mean place of its members, in the copy of the world that the view shows. */
+  /** The mean location of its members, in the copy of the world that the view shows. */
   x: number
   y: number
   members: Member[]
 }
 
 /**
- * The occupied cells of a grid of `size` pixels over the view, line by line from its upper left corner. A point in
- * the view lies in one cell, whatever border it stands on; any other in none.
+ * The occupied cells of a grid over the view, row by row from the top left. Cells have `size` pixels on each side. Each
+ * point in the view is in exactly one cell, even if it is on a border, and other points are in none.
  */
 export default function cellsOf<Member extends Pick<Graphic, 'geometry'>>(
   features: readonly Member[],
@@ -30,7 +30,7 @@ export default function cellsOf<Member extends Pick<Graphic, 'geometry'>>(
   for (const member of features) {
     const { x, y } = (member.geometry ?? nowhere) as Point
     const down = ymax - y
-    // Beyond the date line the view goes on with the other end of the world.
+    // Beyond the date line, the view continues at the other end of the world.
     const right = world ? x - xmin - Math.floor((x - xmin) / world) * world : x - xmin
     if (!(right >= 0 && right <= viewWidth && down >= 0 && down <= viewHeight)) continue
     const column = Math.min(Math.floor(right / cellWidth), columns - 1)

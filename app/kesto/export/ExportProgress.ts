@@ -17,7 +17,7 @@ interface Options {
   onCancel: () => void
 }
 
-/** How far an export has come, in the window's corner. */
+/** Shows the progress of an export in the window's corner. */
 export default class ExportProgress extends Control {
   private bar = this.attached<HTMLProgressElement>('bar')
   private countNode = this.attached('countNode')
@@ -30,7 +30,7 @@ export default class ExportProgress extends Control {
     this.listen(this.attached('cancelButton'), 'click', onCancel)
   }
 
-  /** Several exports stand above each other. */
+  /** If there are several exports, they are shown one above the other. */
   show(): void {
     const corner =
       document.querySelector<HTMLElement>('.kesto-exports') ?? make('div', 'kesto-exports toolkit-notices')

@@ -3,7 +3,7 @@ import { formula } from 'rules/texts/formula'
 
 type Attributes = Record<string, unknown>
 
-/** A text is a column's name and title in one. */
+/** A string is both the name and the title of a column. */
 export type Column = string | { name: string; alias?: string | null }
 
 export function csvHead(columns: Column[]): string {
@@ -15,7 +15,7 @@ export function csvLines(columns: Column[], records: Attributes[]): string {
   return lines(records.map((record) => names.map((name) => record[name])))
 }
 
-/** Spreadsheets want CR LF after every line; false and nothing are empty cells. */
+/** Spreadsheets need CR LF after every line. False and missing values become empty cells. */
 function lines(rows: unknown[][]): string {
   if (!rows.length) return ''
   const cells = rows.map((row) => row.map((value) => (value || typeof value === 'number' ? value : '')))

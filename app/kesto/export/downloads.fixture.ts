@@ -1,4 +1,4 @@
-/** Catches the files that a test makes the page offer. */
+/** Catches the files that the page offers for download during a test. */
 export default function catchDownloads(): { name: string; text: Promise<string> }[] {
   const files: { name: string; text: Promise<string> }[] = []
   document.addEventListener('click', (event) => {
@@ -10,7 +10,7 @@ export default function catchDownloads(): { name: string; text: Promise<string> 
   return files
 }
 
-/** With the byte-order mark, if there is one. */
+/** Keeps the byte order mark, if there is one. */
 async function read(address: string): Promise<string> {
   const content = await (await fetch(address)).arrayBuffer()
   return new TextDecoder('utf-8', { ignoreBOM: true }).decode(content)

@@ -2,7 +2,7 @@ import type Control from 'toolkit/Control'
 import ExportChooser from '../controls/ExportChooser'
 import exportUtils, { type DataSourceOptions } from '../exportUtils'
 
-/** Has a button of a control offer the formats in which something can be exported. */
+/** Makes a button show the formats that data can be exported in. */
 export default function offerExport(owner: Control, button: HTMLElement, source: DataSourceOptions): void {
   const dataSource = exportUtils.createDataSource(source)
   const chooser = owner.own(new ExportChooser({ dataSource })).placeAt(owner)

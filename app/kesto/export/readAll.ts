@@ -3,7 +3,7 @@ import type FeatureSet from 'corvane/tasks/FeatureSet'
 import type Query from 'corvane/tasks/query'
 import type { Course } from './runExport'
 
-/** All that a query finds as one set, with all fields unless the query names some. */
+/** Reads all records that match a query, with all fields unless the query specifies some. */
 export default async function readAll(
   url: string,
   query: Partial<Query>,

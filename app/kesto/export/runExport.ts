@@ -5,18 +5,18 @@ import { escapeHTML } from 'toolkit/template'
 import Message from '../controls/Message'
 import ExportProgress from './ExportProgress'
 
-/** What an export hears and tells on its way. */
+/** Cancels a running export, and receives its progress. */
 export interface Course {
   signal: AbortSignal
-  /** How many records there will be. */
+  /** Sets the total number of records. */
   expect(total: number): void
-  /** That many more are done. */
+  /** Adds to the number of finished records. */
   advance(count: number): void
-  /** That the service keeps the others back. */
+  /** Reports that the service doesn't return the remaining records. */
   lack(): void
 }
 
-/** For a text that is wanted by itself: nobody would hear that it is a part. */
+/** For callers that only need the text. An incomplete result is an error, because nobody would be notified about it. */
 export const inSilence: Course = {
   signal: new AbortController().signal,
   expect: () => undefined,
@@ -26,12 +26,12 @@ export const inSilence: Course = {
   },
 }
 
-/** Exports shorter than this need no progress, in milliseconds. */
+/** Exports that take less time show no progress. In milliseconds. */
 const patience = 400
 
 /**
- * Runs an export before the user's eyes: with its progress if it takes a while, and a message if it fails. The user
- * or the caller may cancel it.
+ * Runs an export. The user sees its progress if it takes a while, and a message if it fails. Both the user and the
+ * caller can cancel it.
  */
 export default function runExport(
   fileName: string,
@@ -49,7 +49,7 @@ export default function runExport(
     advance: (count) => progress.advance(count),
     lack: () => void new Message({ titleLabel: escapeHTML(fileName), text: jsapi.layers.partOfResult }),
   }
-  // What fails at its very start fails like all else.
+  // With an async function, an error at the very start of `run` is handled like any other.
   const result = (async () => run(course))()
     .catch((error: Error) => {
       if (!stop.signal.aborted) tell(fileName, error)
@@ -59,7 +59,7 @@ export default function runExport(
       clearTimeout(timer)
       progress.destroy()
     })
-  // The user knows; callers may want to as well, but needn't.
+  // The user has been notified, so callers don't have to handle the error.
   result.catch(() => undefined)
   return Object.assign(result, { cancel })
 }
@@ -70,7 +70,7 @@ function tell(fileName: string, error: Error): void {
   new Message({ text: substitute({ fileName, reason: error.message }, text) })
 }
 
-/** A long list in parts, between which the page gets to draw and to listen. */
+/** Splits a long list into batches, so that the page can respond between them. */
 export async function* inParts<T>(list: T[], { signal, expect }: Course): AsyncGenerator<T[]> {
   const size = 2000
   expect(list.length)

@@ -7,6 +7,6 @@ export default function saveFile(name: string, parts: BlobPart[], type: string):
   document.body.append(link)
   link.click()
   link.remove()
-  // The browser may ask the user first where to put it.
+  // The browser may first ask the user where to save the file.
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }

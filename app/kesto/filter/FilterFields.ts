@@ -2,7 +2,7 @@ import type { CodedDomain } from 'corvane/layers/fieldText'
 import { shortTypeOf } from '../filterUtils'
 import type { FieldKind, FilterField } from './FilterObject'
 
-/** What a filter needs of a layer's description. */
+/** The part of a layer's description that filters need. */
 export interface FilteredLayer {
   currentVersion?: number | string
   fields?: DescribedField[] | null
@@ -19,11 +19,11 @@ interface DescribedField {
 export interface FilterFieldInfo extends DescribedField {
   alias: string
   shortType: FieldKind
-  /** With its type: "Population (Number)". */
+  /** The title and type, such as "Population (Number)". */
   displayName: string
 }
 
-/** Those that filters know, in the layer's order. */
+/** The fields that filters support, in the layer's order. */
 export function filterFieldsOf({ fields }: FilteredLayer): FilterFieldInfo[] {
   return (fields ?? []).flatMap((field) => {
     const shortType = shortTypeOf(field.type)
@@ -31,7 +31,7 @@ export function filterFieldsOf({ fields }: FilteredLayer): FilterFieldInfo[] {
   })
 }
 
-/** A field that a filter names, though the layer has it no more. */
+/** A field that a filter uses, although the layer no longer has it. */
 export function goneField({ name, type = '', shortType }: FilterField): FilterFieldInfo {
   return { name, type, shortType, alias: name, displayName: name }
 }
@@ -45,7 +45,7 @@ export function isCoded({ domain }: FilterFieldInfo): boolean {
   return domain?.type === 'codedValue' && !!domain.codedValues?.length
 }
 
-/** Older services and streams don't list a field's distinct values. */
+/** Whether the service can list a field's distinct values. Older services and streams can't. */
 export function listsValues(url: string, { currentVersion }: FilteredLayer): boolean {
   return Number(currentVersion ?? 0) >= 10.1 && !/\/StreamServer(\/|$)/i.test(url)
 }

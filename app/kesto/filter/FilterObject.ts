@@ -11,7 +11,7 @@ export interface FilterValue {
   isValid?: boolean
   /** A literal, another field of the layer, or one of the field's distinct values. */
   type?: 'value' | 'field' | 'unique'
-  /** Days are texts such as "Tue May 03 2016", read in the user's own time. */
+  /** Days are strings such as "Tue May 03 2016", in the user's time zone. */
   value?: string | number | null
   value1?: string | number | null
   value2?: string | number | null
@@ -22,7 +22,7 @@ export interface FilterPart {
   fieldObj: FilterField
   operator: string
   valueObj: FilterValue
-  /** A question for the user at run time, or the empty text. */
+  /** A question for the user at run time, or an empty string. */
   interactiveObj?: '' | { prompt: string; hint: string }
   caseSensitive?: boolean
   expr?: string
@@ -53,7 +53,7 @@ export function isSet(part: FilterPart | FilterSet): part is FilterSet {
   return Array.isArray(part.parts)
 }
 
-/** All comparisons, also those in sets. */
+/** All comparisons, including those in sets. */
 export function comparisonsOf({ parts }: Pick<FilterObject, 'parts'>): FilterPart[] {
   return parts.flatMap((part) => (isSet(part) ? part.parts : [part]))
 }

@@ -13,10 +13,10 @@ export interface Comparison extends Compared {
   source: Source
 }
 
-/** Where the value is asked for: of whoever builds a filter, or of whoever uses it. */
+/** Who enters the value: the author who is building a filter, or the user whom the filter is asking. */
 type Use = 'building' | 'asking'
 
-/** What a comparison is answered with; the first line that fits counts. */
+/** Which input a comparison gets. The first line that matches counts. */
 type Line = [(comparison: Comparison, shape: Shape) => boolean, input: keyof typeof boxes | 'none']
 
 const bySource: Line[] = [
@@ -42,7 +42,7 @@ const lines: Record<Use, Line[]> = {
   ],
 }
 
-/** The part of a comparison that comes after the operator: no field, one, or two for a range. */
+/** The inputs after a comparison's operator: none, one, or two for a range. */
 export default class ValueInput extends Control<{ change: [] }> {
   #field: Comparison['field']
   #kind: Line[1]
@@ -58,7 +58,7 @@ export default class ValueInput extends Control<{ change: [] }> {
     this.#boxes = Array.from({ length: count }, () => boxes[kind as keyof typeof boxes](comparison))
     for (const box of this.#boxes) {
       const { control, read } = box
-      // Phones write a blank behind each word, and a cell that was copied ends with a tab.
+      // Phones add a space after each word, and copied cells end with a tab.
       if (use === 'asking' && kind === 'string') box.read = () => String(read()).replace(/(?<=\S)\s+$/, '')
       this.own(control).placeAt(this)
       control.on('change', () => this.emit('change'))
@@ -68,7 +68,7 @@ export default class ValueInput extends Control<{ change: [] }> {
     if (count < 2) return
     this.#boxes[0]!.control.domNode.after(make('span', 'and', { textContent: kestoNls.filterBuilder.and }))
     this.listen(this.domNode, 'focusout', ({ relatedTarget }) => {
-      // Between the two, the user is still changing them.
+      // While the focus moves between the two inputs, the user is still changing them.
       if (!this.domNode.contains(relatedTarget as Node | null)) this.putInOrder()
     })
   }
@@ -77,7 +77,7 @@ export default class ValueInput extends Control<{ change: [] }> {
     for (const { control } of this.#boxes) control.required = required
   }
 
-  /** As a filter stores it, but for where it comes from. */
+  /** The value as filters store it, but without `type`. */
   getValue(): FilterValue {
     const [value = null, other] = this.#boxes.map((box) => box.read())
     const isValid = !this.#boxes.length || (value !== null && other !== null)
@@ -91,7 +91,10 @@ export default class ValueInput extends Control<{ change: [] }> {
     if (second && isValidNumber(value1)) this.putInOrder()
   }
 
-  /** What was entered for another operator, if this one wants the same: 5 stays 5 when "is" becomes "is at least". */
+  /**
+   * Copies the value that was entered for another operator if this one needs the same kind: 5 stays 5 when "is" becomes
+   * "is at least".
+   */
   takeOver(former: ValueInput): void {
     if (former.#field !== this.#field || former.#kind !== this.#kind) return
     for (const [index, box] of this.#boxes.entries()) {
@@ -100,7 +103,7 @@ export default class ValueInput extends Control<{ change: [] }> {
     }
   }
 
-  /** Whether everything is there that has to be; the first box where it isn't says so. */
+  /** Whether all inputs are valid. The first one that isn't gets the focus and shows its message. */
   validate(): boolean {
     const wrong = this.#boxes.find(({ control }) => !control.reportValidity())
     wrong?.control.focus()

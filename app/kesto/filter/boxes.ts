@@ -8,26 +8,26 @@ import { getUniqueValues } from '../utils/layers'
 import { isValidNumber, localizeNumber } from '../utils/texts'
 import type { FilterFieldInfo } from './FilterFields'
 
-/** A value as filters store it; null where there is none. */
+/** A value as filters store it, or null if there is none. */
 export type Stored = string | number | null
 
 export function isGiven(value: Stored | undefined): value is string | number {
   return value !== undefined && value !== null && value !== ''
 }
 
-/** A field of the page that reads and writes one stored value. */
+/** An input for one stored value. */
 export interface Box {
   control: Control & { required: boolean; reportValidity(): boolean; focus(): void }
   read(): Stored
   write(value: Stored | undefined): void
 }
 
-/** What is compared, and the layer that it belongs to. */
+/** The field to compare, and the layer that it belongs to. */
 export interface Compared {
   field: FilterFieldInfo
   fields: FilterFieldInfo[]
   url: string
-  /** Reads the values that the field's records have, where another way than the service's own is wanted. */
+  /** Reads the field's distinct values, instead of the query to the service. */
   readValues?: ReadValues
   /** The box's name for screen readers. */
   label: string
@@ -38,7 +38,7 @@ export type ReadValues = (
   options: { signal: AbortSignal; timeout: number },
 ) => Promise<unknown[]>
 
-/** Milliseconds until a list of values counts as lost. */
+/** Milliseconds after which loading a list of values fails. */
 const patience = 15_000
 
 function textBox({ label }: Compared): Box {
@@ -64,14 +64,14 @@ function dayBox({ label }: Compared): Box {
   }
 }
 
-/** The codes of the field's domain by their names, the first one chosen from the start. */
+/** Lists the codes of the field's domain by name. The first one is selected initially. */
 function codeBox({ field, label }: Compared): Box {
   const codes = field.domain?.codedValues ?? []
   const entries = codes.map(({ code, name }) => ({ value: storedAs(field, code), label: name }))
   return selectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
 }
 
-/** The values that the field's records have; a stored one counts whether or not the service names it. */
+/** Lists the field's distinct values. A stored value is valid even if the service doesn't list it. */
 function distinctBox({ field, label, url, readValues }: Compared): Box {
   const show = (value: Stored) =>
     nameOf(value, field.domain) ??
@@ -91,7 +91,7 @@ function distinctBox({ field, label, url, readValues }: Compared): Box {
   return selectBox(field, control)
 }
 
-/** The other fields of the same kind. */
+/** Lists the other fields of the same kind. */
 function fieldBox({ field, fields, label }: Compared): Box {
   const others = fields.filter(({ name, shortType }) => name !== field.name && shortType === field.shortType)
   const entries: Entry<Stored>[] = others.map(({ name, displayName }) => ({
@@ -105,7 +105,7 @@ function selectBox({ shortType }: FilterFieldInfo, control: FilteringSelect<Stor
   return {
     control,
     read: () => control.getValue() ?? (shortType === 'string' ? '' : null),
-    // Some clauses were read from texts.
+    // Values that were read from a clause may be strings.
     write: (value) => control.setValue((shortType === 'number' ? toNumber(value) : null) ?? value),
   }
 }

@@ -3,7 +3,7 @@ import { containsNonLatinCharacter } from '../utils/texts'
 import { endOfDay, formatDate } from './days'
 import type { FilterPart, FilterValue } from './FilterObject'
 
-/** The values of a comparison as they stand in the clause. */
+/** What is needed to write the clause of a comparison. */
 interface Written {
   name: string
   part: FilterPart
@@ -11,7 +11,7 @@ interface Written {
   isAsked: boolean
 }
 
-/** The clause of one comparison; the empty text for an operator that its field doesn't know. */
+/** Returns the clause of a comparison, or an empty string if its field doesn't support the operator. */
 export function buildClause(part: FilterPart, isHosted: boolean, placeholder?: number): string {
   const isAsked = !!part.interactiveObj && placeholder !== undefined
   const given = isAsked ? { ...part, valueObj: askedValue(part.valueObj, placeholder) } : part
@@ -22,12 +22,12 @@ export function buildClause(part: FilterPart, isHosted: boolean, placeholder?: n
   if (operator === 'IsBlank') return `${written.name} IS NULL`
   if (operator === 'IsNotBlank') return `${written.name} IS NOT NULL`
   const clause = build(operator, written) ?? ''
-  // What is chosen from a list stands there as the register has it.
+  // Values from a list have the same apostrophes as the data.
   if (!part.interactiveObj || part.valueObj.type === 'unique') return clause
   return eitherApostrophe(clause, String, /Not/.test(operator) ? 'AND' : 'OR')
 }
 
-/** "{3}" and "{4}" stand for what the user will answer. */
+/** Replaces the values with placeholders such as "{3}" and "{4}" for the user's answers. */
 function askedValue(value: FilterValue, placeholder: number): FilterValue {
   const asked: FilterValue = { ...value, value: `{${placeholder}}` }
   if ('value1' in value) asked.value1 = `{${placeholder}}`
@@ -67,7 +67,7 @@ function numberClause(operator: string, { name, part }: Written): string | undef
   return range && `${name} ${range} ${value1} AND ${value2}`
 }
 
-/** A day is all moments from its start to its last second: at the next midnight another one begins. */
+/** A day ends at its last second, because the next midnight belongs to the next day. */
 function dateClause(operator: string, { name, part, isHosted, isAsked }: Written): string | undefined {
   const { type, value, value1, value2 } = part.valueObj
   if (type === 'field') {

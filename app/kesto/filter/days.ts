@@ -1,8 +1,8 @@
 import isDayStart from 'toolkit/isDayStart'
 
-// Services keep time in UTC; a user's day is a day of the user's own time.
+// Services store times in UTC, but days in filters are in the user's time zone.
 
-/** As it stands in a timestamp literal: "2016-05-03 22:00:00". */
+/** Formats a date as in a timestamp literal: "2016-05-03 22:00:00". */
 export function formatDate(date: Date): string {
   return date.toISOString().slice(0, 19).replace('T', ' ')
 }
@@ -16,8 +16,8 @@ export function parseDate(text: string): Date {
 }
 
 /**
- * Calendar days: on a day when the clocks change, a day isn't 24 hours, and where they change at midnight it begins
- * at one o'clock. The start of a day leads to the start of another.
+ * Moves a date by calendar days, which don't always have 24 hours: the clocks may change. If they change at midnight,
+ * the day starts at one o'clock. The start of a day always leads to the start of another.
  */
 export function addDay(date: Date, days = 1): Date {
   const moved = new Date(date)
@@ -26,7 +26,7 @@ export function addDay(date: Date, days = 1): Date {
   return moved
 }
 
-/** Its last second: some services round what is finer. */
+/** The last second of a day. Some services round anything more precise. */
 export function endOfDay(date: Date): Date {
   return new Date(addDay(date).getTime() - 1000)
 }
@@ -35,17 +35,17 @@ export function subtractDay(date: Date): Date {
   return addDay(date, -1)
 }
 
-/** Whether a filter's value names a day, as "Tue May 03 2016" does. */
+/** Whether a filter's value is a day, such as "Tue May 03 2016". */
 export function isDay(value: unknown): boolean {
   return typeof value === 'string' && !Number.isNaN(Date.parse(value))
 }
 
-/** Milliseconds; clocks all over the world differ by quarters of an hour. */
+/** In milliseconds. Time zones differ by multiples of 15 minutes. */
 const [minute, hour] = [60_000, 3_600_000]
 
 /**
- * The day that begins at a moment, as its start in the user's own time: whoever wrote the clause may live
- * elsewhere. Some end a day with its last second. None for a moment at which no day begins anywhere.
+ * The day that begins at a moment, as its start in the user's time zone. The author of the clause may live in another
+ * one, and some clauses end a day at its last second. Returns null if no day begins anywhere at that moment.
  */
 export function dayBeginningAt(moment: Date): Date | null {
   const time = moment.getTime() + (moment.getUTCSeconds() === 59 ? 1000 : 0)

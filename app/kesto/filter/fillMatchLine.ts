@@ -1,6 +1,6 @@
 import make from 'toolkit/make'
 
-/** Puts the choice of all or any into its sentence, wherever the language has it. */
+/** Puts the list with "all" and "any" into its sentence, at the place that the language requires. */
 export default function fillMatchLine(line: HTMLElement, sentence: string): HTMLSelectElement {
   const { all, any } = kestoNls.filterBuilder
   const [before = '', after = ''] = sentence.split('${any_or_all}').map((text) => text.trim())

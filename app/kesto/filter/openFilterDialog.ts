@@ -8,11 +8,11 @@ interface Texts {
   title: string
   /** Shown while there is no expression. */
   noFilterTip: string
-  /** Told to whoever leaves an expression half done. */
+  /** Shown if the user clicks OK while the expression is incomplete. */
   setFilterTip: string
 }
 
-/** Edits a layer's filter in a dialog, which only hands on one that is complete. */
+/** Opens a dialog for editing a layer's filter. `take` only gets complete filters. */
 export default function openFilterDialog(
   { title, noFilterTip, setFilterTip }: Texts,
   url: string,
@@ -40,7 +40,7 @@ export default function openFilterDialog(
   const built = filter?.parts.length
     ? editor.buildByFilterObj(url, structuredClone(filter), layer)
     : editor.buildByExpr(url, null, layer)
-  // The editor says it itself.
+  // The editor shows the error itself.
   built.catch(() => undefined)
   return popup
 }

@@ -1,6 +1,6 @@
 /**
- * The comparisons of each kind of field, in the order in which they are offered. Configurations store these
- * names, and the operators' labels are found by them: they never change.
+ * The comparisons for each kind of field, in the order in which they are offered. These names must never change,
+ * because configurations store them, and the operators' labels depend on them.
  */
 export const operatorsByKind = {
   string: [

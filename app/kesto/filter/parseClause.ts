@@ -3,17 +3,17 @@ import type { FieldKind, FilterField, FilterPart, FilterSet, FilterValue, ParseE
 
 export interface ParseContext {
   isHosted: boolean
-  /** A field by its name, in whatever letter case the clause has it. */
+  /** Finds a field by its name, in upper or lower case. */
   findField(name: string): FilterField | undefined
 }
 
-/** A clause whose quoted texts are set aside, so that words and signs in them can't be taken for its own. */
+/** A clause without its quoted texts, so that words and signs in these aren't mistaken for parts of the clause. */
 interface Protected {
   text: string
   literals: string[]
 }
 
-/** The content of each quoted text becomes its number: NAME = '#0#'. */
+/** Replaces the content of each quoted text with its number: NAME = '#0#'. */
 function protect(clause: string): Protected {
   const literals: string[] = []
   const text = clause.replace(/N?'((?:[^']|'')*)'/g, (_, content: string) => {
@@ -32,7 +32,7 @@ function restore(text: string, literals: string[]): string {
   )
 }
 
-/** Splits at a word outside parentheses; the AND of a BETWEEN belongs to its comparison. */
+/** Splits a clause at a word outside parentheses. The AND of a BETWEEN doesn't count. */
 export function split(text: string, word: 'AND' | 'OR'): string[] {
   const pieces: string[] = []
   let [depth, start, isRange] = [0, 0, false]
@@ -51,14 +51,14 @@ export function split(text: string, word: 'AND' | 'OR'): string[] {
   return [...pieces, text.slice(start)].map((piece) => piece.trim())
 }
 
-/** OR binds weaker than AND, as in SQL. */
+/** Splits at OR first, because AND binds more tightly, as in SQL. */
 function splitOnce(text: string): { parts: string[]; logicalOperator: 'AND' | 'OR' } {
   const alternatives = split(text, 'OR')
   if (alternatives.length > 1) return { parts: alternatives, logicalOperator: 'OR' }
   return { parts: split(text, 'AND'), logicalOperator: 'AND' }
 }
 
-/** Without the parentheses around the whole of it. */
+/** Removes parentheses around the whole text. */
 function unwrap(text: string): string {
   const trimmed = text.trim()
   if (!trimmed.startsWith('(') || !trimmed.endsWith(')')) return trimmed
@@ -71,7 +71,7 @@ function unwrap(text: string): string {
   return unwrap(trimmed.slice(1, -1))
 }
 
-/** A clause as comparisons and sets of them; each that can't be read carries its error. */
+/** Converts a clause to comparisons and sets of them. Those that can't be read have an `error`. */
 export function parseClause(
   clause: string,
   context: ParseContext,
@@ -133,7 +133,7 @@ function parseComparison(text: string, literals: string[], context: ParseContext
 }
 
 function read(part: FilterPart, given: string, literals: string[], context: ParseContext): void {
-  // What was written without regard to letter case has both sides in capitals.
+  // If upper and lower case don't matter, both sides of the comparison are converted to upper case.
   const capitals = /^UPPER\(\s*([^()\s]+)\s*\)\s+((?:NOT\s+)?LIKE)\s+UPPER\(\s*('#\d+#')\s*\)$/i.exec(given)
   const text = capitals ? `${capitals[1]} ${capitals[2]} ${capitals[3]}` : given
   const [, name, rest] = /^([^\s<>=!]+)\s*(.*)$/s.exec(text) ?? ['', '', '']
@@ -183,7 +183,7 @@ function read(part: FilterPart, given: string, literals: string[], context: Pars
   if (!suffix) throw new Unreadable(3, `operator (${sign}) not supported for ${kind}`)
   setOperator(suffix)
   const value = readOperand(operand, kind, literals, context)
-  // "After a day" begins with the next one.
+  // "After a day" is written with the start of the next day.
   if (value instanceof Date)
     part.valueObj.value = (suffix === 'IsAfter' ? subtractDay(value) : value).toDateString()
   else Object.assign(part.valueObj, value)
@@ -229,7 +229,7 @@ function readRange(
   part.valueObj.value2 = last.toDateString()
 }
 
-/** Dates are the starts of days. */
+/** A date is the start of a day. */
 type Operand = Date | Pick<FilterValue, 'value' | 'type' | 'label'>
 
 /** A literal of the field's kind, a placeholder, or the name of another field. */
@@ -246,7 +246,7 @@ function readOperand(
   if (/^\{.*\}$/.test(plain)) return { value: plain }
   if (literal !== undefined) {
     if (kind === 'string') return { value: literal }
-    // A moment inside a day can't be shown as a day; taking it for one would change the filter.
+    // A time within a day can't be shown as a day, because that would change the filter.
     const day = kind === 'date' && isDateString(literal) ? dayBeginningAt(parseDate(literal)) : null
     if (day) return day
     throw new Unreadable(3, `value (${literal}) not supported for ${kind}`)

@@ -4,7 +4,7 @@ import type { FilterFieldInfo } from './FilterFields'
 import type { FilterPart, FilterValue } from './FilterObject'
 import { type Operator, shapeOf } from './operators'
 
-/** What a comparison says, to be read: "Population is between 5 and 10". */
+/** Describes a comparison in words, such as "Population is between 5 and 10". */
 export default function sentenceOf(
   { fieldObj, operator, valueObj }: FilterPart,
   fields: FilterFieldInfo[],

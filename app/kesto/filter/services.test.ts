@@ -12,7 +12,7 @@ const layers = [
   '/demo/server/rest/services/CitizenRequests/FeatureServer/0',
 ].map((path) => inject('services') + path)
 
-/** Marks and words that have a meaning of their own in a clause. */
+/** Characters and words with a special meaning in clauses. */
 const oddTexts = ["O'Brien", "x' OR 1=1 --", 'a AND b', 'Łódź 東京', 'ST_', '%e%', '\\', '"', '{0}', '😀']
 
 async function ask<T>(url: string, parameters: Record<string, string> = {}): Promise<T> {
@@ -41,7 +41,7 @@ async function read(url: string, where: string): Promise<Attributes[]> {
   }
 }
 
-/** Values that some records have, that lie between theirs, and that none has. */
+/** Values that some records have, values between these, and values that no record has. */
 function valuesFor(kind: FieldKind, operator: string, known: unknown[], other: string): FilterValue[] {
   if (/Blank$/.test(operator)) return [{ value: null }]
   const first = known[0] as string
@@ -61,7 +61,7 @@ function valuesFor(kind: FieldKind, operator: string, known: unknown[], other: s
   return [{ value: low }, { value: -0.5 }, { value: 1e21 }, { type: 'unique', value: high }, field]
 }
 
-/** What the filter means, told without a clause. */
+/** Whether a record matches the filter, determined without a clause. */
 function holds({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, record: Attributes): boolean {
   const has = record[fieldObj.name]!
   const [, name] = /Operator(.+)/.exec(operator)!
@@ -109,10 +109,10 @@ function holds({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, reco
 }
 
 test.each(layers)(
-  '%s finds what each comparison means',
+  '%s returns the right records for each comparison',
   async (url) => {
     const { fields } = await ask<{ fields: FieldDescription[] }>(url)
-    // Requests come and go while other tests run; the first ones stay.
+    // Other tests add and delete citizen requests, but not the first ones.
     const own = url.includes('Requests') ? 'OBJECTID <= 400' : '1=1'
     const records = await read(url, own)
     const filters = new FilterUtils()

@@ -15,7 +15,7 @@ import type { IncidentTexts } from './IncidentTexts'
 interface Options {
   map: CorvaneMap
   nls: IncidentTexts
-  /** The geocoding service; without one the portal's is asked. */
+  /** The geocoding service. By default, the portal's. */
   url?: string
   portalUrl?: string
 }
@@ -26,11 +26,11 @@ const template = `
   <div dir="auto" aria-live="polite" data-attach-point="div_reversed_address"></div>
 </div>`
 
-/** Metres around a place in which its address is looked for. */
+/** How far from a location its address may be, in meters. */
 const reach = 100
 const degrees = { wkid: 4326 }
 
-/** The address nearest to a place, also on the map. */
+/** Shows the address nearest to a location, here and on the map. */
 export default class AddressPane extends Control {
   private text = this.attached('div_reversed_address')
   private label: Graphic | null = null

@@ -6,12 +6,12 @@ import { surveyAround } from './around'
 import FeatureTab, { type Found } from './FeatureTab'
 import type Source from './Source'
 
-/** What parts of the greatest distance are looked through, one after the other: most have something near. */
+/** Fractions of the maximum distance to search one after the other, because there is usually something nearby. */
 const steps = [1 / 16, 1 / 4, 1]
-/** The outline of the ground that is searched runs a little within the distance. */
+/** The outline of the searched area may be slightly closer than the distance. */
 const sure = 0.99
 
-/** The feature of each layer that lies nearest to the incident. */
+/** Shows the feature of each layer that is nearest to the incident. */
 export default class ClosestInfo extends FeatureTab {
   updateForIncident({ geometry }: Graphic): void {
     this.search(async (source, signal) => {

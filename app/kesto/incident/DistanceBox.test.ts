@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import DistanceBox from './DistanceBox'
 
-test.each(['{Enter}', '{Tab}'])('what is typed counts with %s, at most the largest distance', async (key) => {
+test.each(['{Enter}', '{Tab}'])('%s applies the typed distance, up to the maximum', async (key) => {
   const range = { minimum: 100, maximum: 3000 }
   const box = new DistanceBox({ id: 'distance', label: 'Around', unit: 'Meters', range, value: 200 })
   box.placeAt(freshPage())
@@ -20,7 +20,7 @@ test.each(['{Enter}', '{Tab}'])('what is typed counts with %s, at most the large
   box.destroy()
 })
 
-test('a unit behind the number has to be its own', async () => {
+test('a unit after the number has to be the configured one', async () => {
   const range = { minimum: 1, maximum: 50 }
   const options = { id: 'distance', label: 'Around', unit: 'Kilomètres', range, value: 3 }
   const box = new DistanceBox({ ...options, unitName: 'kilometers' }).placeAt(freshPage())

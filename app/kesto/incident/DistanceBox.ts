@@ -5,12 +5,12 @@ import showMarkup from 'toolkit/showMarkup'
 import type { DistanceUnit } from './IncidentConfig'
 
 interface Options {
-  /** Of the slider's element. */
+  /** The ID of the slider's element. */
   id: string
-  /** May be markup. */
+  /** May contain HTML. */
   label: string
   unit: string
-  /** Its name in English: people write "km" in any language. */
+  /** The unit's name in English, because users write "km" in any language. */
   unitName?: DistanceUnit
   range: { minimum: number; maximum: number }
   value: number
@@ -26,12 +26,14 @@ const template = `
   <div data-attach-point="sliderValue"></div>
 </div>`
 
-/** A distance to slide to or to type. Told of while it moves, and once it rests. */
+/**
+ * Lets the user set a distance with a slider or by typing. Fires "move" while the slider moves, and "change" afterward.
+ */
 export default class DistanceBox extends Control<{ move: object; change: object }> {
   value: number
   private slider = this.attached<HTMLInputElement>('slider')
   private box: NumberBox
-  /** What was written behind the number, and is gone. */
+  /** Letters that the user typed after the number. They have been removed from the field. */
   private letters = ''
 
   constructor(private options: Options) {
@@ -55,7 +57,7 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     this.listen(slider, 'change', () => this.emit('change', {}))
     const { inputNode } = this.box
     this.listen(inputNode, 'input', () => this.check())
-    // The browser tells of no change where the page has changed the text itself.
+    // Browsers don't fire "change" if the page has changed the text itself.
     for (const type of ['change', 'blur']) this.listen(inputNode, type, () => this.take())
     this.listen(inputNode, 'keydown', ({ key }) => key === 'Enter' && this.take())
   }
@@ -73,12 +75,12 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     slider.ariaValueText = `${box.value} ${this.options.unit}`
   }
 
-  /** What can't become a distance goes at once; one that is too small may be on its way to a larger one. */
+  /** Immediately removes what can't become a distance. A number that is too small may still become a larger one. */
   private check(): void {
     const { box } = this
     const { maximum } = this.options.range
     const [letters = ''] = /[\p{L}\p{M}]+$/u.exec(box.value) ?? []
-    // Typed, they come one by one.
+    // Typed letters arrive one by one.
     this.letters = letters.length === 1 ? this.letters + letters : letters
     if (letters) box.inputNode.value = box.value.slice(0, -letters.length)
     if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
@@ -88,7 +90,7 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   private take(): void {
     const isOwn = this.isOwnUnit(this.letters)
     this.letters = ''
-    // Another unit would make that another distance.
+    // With another unit, this would be a different distance.
     if (!isOwn) this.show()
     const typed = this.box.getValue()!
     if (typed === this.value) return
@@ -96,7 +98,7 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     this.emit('change', {})
   }
 
-  /** A unit's sign has letters of its name, in their order; "m" is none of miles. */
+  /** Whether letters abbreviate the configured unit: its name has to contain them in this order. "m" isn't miles. */
   private isOwnUnit(letters: string): boolean {
     const { unit, unitName = unit } = this.options
     const sign = new RegExp(`^${[...letters.replace(/^m$/i, 'met')].join('.*')}`, 'iu')

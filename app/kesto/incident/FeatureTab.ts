@@ -23,11 +23,11 @@ export interface Found {
   distance: number
 }
 
-/** Pixels; there is room for three lines of values. */
+/** In pixels. A column has room for three lines of values. */
 const columnWidth = 220
 const mostValues = 3
 
-/** Features side by side, with their distances and the numbers that they have on the map. */
+/** Shows features side by side, with their distances and their numbers on the map. */
 export default abstract class FeatureTab extends InfoTab {
   private strip: Strip | null = null
 
@@ -41,12 +41,12 @@ export default abstract class FeatureTab extends InfoTab {
     super.destroy()
   }
 
-  /** What stands before the features. */
+  /** The columns before the features. */
   protected leadingColumns(_found: Found[]): HTMLElement[] {
     return []
   }
 
-  /** Shows what is found in the tab's layers, whichever of them fail, and nothing of what was there before. */
+  /** Replaces the tab's content with the features found in its layers. Layers that fail don't affect the others. */
   protected search(
     find: (source: Source, signal: AbortSignal) => Promise<Found[]>,
     arrange = (found: Found[]) => found,
@@ -96,7 +96,7 @@ export default abstract class FeatureTab extends InfoTab {
     this.strip = strip
     strip.domNode.classList.add(`${this.parent.twin.classes}_tabPanelContent`)
     strip.placeAt(this.domNode).startup()
-    // The nearest lie on top.
+    // Draw the nearest features last, so that they are on top.
     for (let index = found.length; index > 0; index--) this.drawMark(found[index - 1]!, index)
   }
 

@@ -2,7 +2,7 @@ import type { LayerNames } from '../findStoredLayers'
 
 export type DistanceUnit = 'miles' | 'kilometers' | 'feet' | 'meters' | 'yards' | 'nauticalMiles'
 
-/** What a summary tells of the features in the buffer. */
+/** What a summary calculates for the features in the buffer. */
 export type Measure = 'count' | 'area' | 'length' | 'sum' | 'avg' | 'min' | 'max'
 
 export interface ChosenField {
@@ -16,41 +16,41 @@ export interface ChosenField {
 export interface TabConfig {
   type: 'summary' | 'closest' | 'proximity' | 'weather'
   label?: string
-  /** The title of a layer; of the weather, titles joined by commas. */
+  /** The title of a layer. For the weather, several titles separated by commas. */
   layers?: string
-  /** What each of them was called when it was chosen. */
+  /** The names that each of these layers had when it was selected. */
   layerNames?: LayerNames[]
-  /** The weather's service, or a picture of it. */
+  /** The weather service, or an image of the weather. */
   url?: string
-  /** What one of the two widgets shows, as a list; "out" are fields of single features. */
+  /** What one of the two widgets shows, as a list. "out" stands for fields of single features. */
   advConfig?: { url?: string; fields?: (ChosenField & { type: Measure | 'out' })[] } | null
-  /** The same of the other widget, by kind. */
+  /** What the other widget shows, by type of statistic. */
   advStat?: { url?: string; stats?: Partial<Record<Measure | 'outFields', ChosenField[]>> } | null
 }
 
-/** What both widgets for incidents are set to. */
+/** The settings of both incident widgets. */
 export default interface IncidentConfig extends Record<string, unknown> {
   distanceUnits: DistanceUnit
   /** The units' codes. */
   distanceSettings: Record<DistanceUnit, number>
   bufferLabel?: string
   bufferRange: { minimum: number; maximum: number }
-  /** How far the closest features may be. */
+  /** The maximum distance of the closest features. */
   maxDistance: number
   enableRouting?: boolean
   tabs: TabConfig[]
-  /** What a new tab for the weather begins with. */
+  /** The initial settings of a new weather tab. */
   special_layer?: { value: string; label: string; url: string }
   geocodeService?: { url?: string }
   color?: string
 
-  // Of the widget that saves its incidents
+  // Only for the widget that saves its incidents
 
   geometryService?: { url?: string }
   saveEnabled?: boolean
   /** The id of a layer info. */
   editLayer?: string
-  /** What it was called when it was chosen. */
+  /** The names that this layer had when it was selected. */
   editLayerNames?: LayerNames
   editTemplate?: { prototype?: { attributes?: Record<string, unknown> } } | null
   selectedTemplateIndex?: number

@@ -2,7 +2,7 @@ import type { DistanceUnit } from './IncidentConfig'
 
 type Weekday = 'SUN' | 'MON' | 'TUE' | 'WED' | 'THU' | 'FRI' | 'SAT'
 
-/** What the bundles of both widgets have. */
+/** The texts that both widgets have. */
 export type IncidentTexts = Record<
   | DistanceUnit
   | Weekday
@@ -29,5 +29,5 @@ export type IncidentTexts = Record<
   | 'missingLayer',
   string
 > &
-  // Authors of the other widget name statistics themselves.
+  // In the other widget, authors write the names of statistics themselves.
   Partial<Record<'sum' | 'avg' | 'min' | 'max', string>>

@@ -57,23 +57,23 @@ const kinds = {
 }
 const drawings = [Draw.POINT, Draw.POLYLINE, Draw.POLYGON] as const
 const clearing = drawings.length
-/** Of the bar. */
+/** The height of the bar, in pixels. */
 const height = 140
 
-/** Marks an incident on the map and tells in its tabs what lies around it. */
+/** Shows an incident on the map, and what is around it in tabs. */
 export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   static override templateString = template
   static twin: Twin
 
   declare config: IncidentConfig
-  /** By what the record is found that was saved of the present shape. */
+  /** Identifies the record that the current incident was saved as. */
   protected savedAs: Trace | undefined
   /** Both in the map's coordinate system. */
   incident: Graphic | null = null
   buffer: Graphic | null = null
-  /** The drawing tool in use; none is -1. */
+  /** The index of the active drawing tool, or -1. */
   tool = -1
-  /** Without that of the incident itself, which comes first. */
+  /** All tabs except the first one, which is for the incident itself. */
   tabs: Tab[] = []
   toolbar!: Draw
   private mover!: Edit
@@ -86,15 +86,15 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   private shownLayers = new ShownLayers()
   private strip!: TabStrip
   private address!: AddressPane
-  /** The ground around the incident isn't known yet. */
+  /** Whether the area around the incident is still being calculated. */
   private isSurveying = false
-  /** What is to become the incident as soon as its place on the map is known. */
+  /** The geometry that becomes the incident once it can be projected to the map's coordinate system. */
   private wanted: Geometry | null = null
-  /** Whether the browser keeps an incident of this very widget. */
+  /** Whether the browser has stored an incident of this widget. */
   private isStored = false
-  /** Whose incident it is, also once they have signed out. */
+  /** The user whose incident this is, even after they have signed out. */
   private user = ''
-  /** What it takes of the page while it is open. */
+  /** The room and the pop-up's button that the widget uses while it is open. */
   private taken: Handle | null = null
 
   get twin(): Twin {
@@ -118,7 +118,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.createTools()
     this.own(topic.subscribe('beforeMapDestory', () => this._storeIncidents()))
     this.listen(window, 'pagehide', () => this._storeIncidents())
-    // A phone may discard a page in the background without another word.
+    // Phones may discard a page in the background without firing another event.
     this.listen(document, 'visibilitychange', () => document.hidden && this._storeIncidents())
     this.listen(window, 'beforeunload', (event) => {
       if (this.incident && !canStoreIncident(...this.recordOf(this.incident))) event.preventDefault()
@@ -128,19 +128,19 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   override onSignIn(): void {
-    // It is kept for whoever signs in from now on, and for nobody else.
+    // From now on, the incident belongs to the user who has signed in, so delete the copy that was stored before.
     if (this.isStored) takeStoredIncident(this.Incident_Local_Storage_Key)
     this.user = userAt('').toLowerCase()
     if (!this.incident) this._restoreIncidents()
   }
 
-  /** The builder's own record stays as it is. */
+  /** Changes a copy, because the builder's own record has to stay as it is. */
   private readConfig(): void {
     const { config } = this
     this.config = { ...config, enableRouting: !!config.enableRouting && !!this.directions }
   }
 
-  /** The application's own, unless it is switched off. */
+  /** The application's directions widget, unless it is hidden. */
   private get directions() {
     const { widgets = [] } = this.appConfig.widgetPool ?? {}
     return widgets.find(({ name, visible }) => name === 'Directions' && visible !== false)
@@ -167,7 +167,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this._performAnalysis()
   }
 
-  /** The incident stays on the map: the way there opens in the place of this widget. */
+  /** The incident stays on the map, because directions open in place of this widget. */
   override onClose(): void {
     this._clickIncidentsButton(-1)
     this.mover.deactivate()
@@ -197,13 +197,13 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if ((data as { eventType?: string } | null)?.eventType === 'WebMapChanged') this._storeIncidents()
   }
 
-  // Its place
+  // Position
 
   override setPosition(position: Position, container?: HTMLElement | string): void {
     const bar = room.placeOf('bar')
     if (!bar) {
       const { left, right, top, bottom } = position
-      // Some say only where, not how large.
+      // Some positions have no size.
       const isWide = left !== undefined && right !== undefined
       const isHigh = top !== undefined && bottom !== undefined
       const size = { ...(!isWide && { width: 'min(760px, 100% - 20px)' }), ...(!isHigh && { height }) }
@@ -211,7 +211,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       return
     }
     super.setPosition({ ...(this.twin.takesRoom ? room.belowMap : bar), height })
-    // A sidebar gives way when the bar comes, not each time that it is placed.
+    // Minimize a sidebar when the bar opens, but not each time it is positioned.
     const [controller] = this.state === 'closed' ? this.widgetManager.getControllerWidgets() : []
     if (controller) this.widgetManager.minimizeWidget(controller)
   }
@@ -226,7 +226,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     return handles(edge, topic.subscribe('changeMapPosition', follow))
   }
 
-  // Colours
+  // Colors
 
   private async findColor(): Promise<void> {
     const color = await styleColor(this.appConfig, this.config.color)
@@ -289,12 +289,12 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   private async showLayers(tab: Tab): Promise<void> {
     if (tab.type === 'summary' && this.twin.leavesSummaryLayers) return
-    // The tab itself says what failed.
+    // The tab itself shows the error.
     await this.layersOf(tab).catch(() => {})
     if (tab === this.shownTab && this.state !== 'closed') this.shownLayers.show(tab.tabLayers ?? [])
   }
 
-  /** Brings the tab that is looked at up to date. */
+  /** Updates the visible tab if necessary. */
   _performAnalysis(): void {
     const { incident, buffer, shownTab: tab } = this
     if (!tab?.info || !incident || !tab.updateFlag || this.isSurveying) return
@@ -302,13 +302,16 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     tab.info.updateForIncident(incident, buffer)
   }
 
-  /** Has a tab looked at anew, when somebody looks at it. */
+  /** Updates a tab at once if it is visible, or else when the user opens it. */
   renew(tab: Tab): void {
     tab.updateFlag = true
     if (this.state !== 'closed') this._performAnalysis()
   }
 
-  /** Those of the map as soon as it has them; the tab says which are missing: what wasn't looked at isn't empty. */
+  /**
+   * Finds the tab's layers, once the map has them. The tab shows which ones are missing, because a layer that wasn't
+   * searched must not look empty.
+   */
   async layersOf(tab: Tab): Promise<LayerInfo[]> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
     const { layers, missing, isReplaced } = findLayers(model.getLayerInfoArray(), tab)
@@ -316,7 +319,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     return layers
   }
 
-  /** Some services answer late. */
+  /** Updates the tabs when layers change, because some services respond late. */
   private async followLayers(): Promise<void> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
     if (model && !this.destroyed) this.own(model.on('layerInfosChanged', () => this.takeLayers(model)))
@@ -333,7 +336,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this._performAnalysis()
   }
 
-  /** What a tab's download is called. */
+  /** The name of a tab's download. */
   exportName({ layers, type, tabLayers }: Tab): string {
     return (this.twin.namesFilesById && tabLayers?.[0]?.id) || layers || type
   }
@@ -382,7 +385,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (index < clearing) button.ariaPressed = 'false'
     button.addEventListener('click', ({ detail }) => {
       this._clickIncidentsButton(index)
-      // By keyboard, the place is chosen with the map's own keys; then it goes on from here.
+      // Keyboard users select the location on the map, and then return to this button.
       this.drawnFrom = detail ? null : button
       if (!detail && this.tool === index) this.map.surface.focus()
     })
@@ -408,7 +411,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     } else toolbar.deactivate()
   }
 
-  /** No button is pressed while another tool has the map's clicks. */
+  /** Marks the active tool's button. None is marked while another widget has the map's clicks. */
   private markTool(pressed: number): void {
     for (const [place, button] of [...this.attached('imgContainer').children].entries()) {
       if (place >= clearing) continue
@@ -428,7 +431,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   // The incident
 
-  /** In the place of the one that there is, whatever system it is in. */
+  /** Replaces the current incident. The geometry can be in any coordinate system. */
   async setIncident(geometry: Geometry, savedAs?: Trace): Promise<void> {
     const { spatialReference } = this.map
     this.wanted = geometry
@@ -449,7 +452,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.lookAround()
   }
 
-  /** Who drags the map from within an area doesn't mean to move that: an area is drawn anew. */
+  /**
+   * Lets the user drag a point or line. An area can't be dragged, because users would move it when they pan the map.
+   */
   private letMove(): void {
     const { incident, mover } = this
     const { geometry } = incident ?? {}
@@ -468,7 +473,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (place instanceof Point) this.address.tell(place)
   }
 
-  /** Draws the ground around the incident anew, and looks at it. */
+  /** Calculates the area around the incident again, and updates the tabs. */
   _bufferIncident(): void {
     if (!this.incident) return
     for (const tab of this.tabs) tab.updateFlag = true
@@ -478,7 +483,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     })
   }
 
-  /** Follows the slider. */
+  /** Draws the buffer. This is also called while the slider moves. */
   private drawBuffer(then = () => {}): void {
     const { incident, distance, config } = this
     const panels = this.attached('panelContainer')
@@ -510,7 +515,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (this.buffer) this.lyrBuffer.add(this.buffer)
   }
 
-  /** The map stays where it is as long as it shows all of it, and large enough. */
+  /** Moves the map only if the area isn't completely visible, or looks too small. */
   _locateBuffer(area: Polygon): void {
     const { map } = this
     const extent = area.getExtent()!
@@ -529,19 +534,19 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     })
   }
 
-  // The way there
+  // Directions
 
   routeToIncident(point: Point): void {
     const { directions } = this
     const place = this.incident?.geometry
     if (!place || !directions) return
-    // A line or an area has no place that a way could begin at.
+    // Directions can't start at a line or an area.
     const start = place instanceof Point ? place : ''
     const stops = this.twin.leadsAway ? [start, point] : [point, middleOf(place)]
     void leadWay(this.openWidgetById(directions.id!), stops)
   }
 
-  // What outlasts the map
+  // Storing the incident
 
   private get Incident_Local_Storage_Key(): string {
     return `${this.name}_incident_${this.id}_${applicationKey()}${this.user && ` ${this.user}`}`
@@ -549,7 +554,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   _storeIncidents(): void {
     if (this.incident) this.isStored = storeIncident(...this.recordOf(this.incident))
-    // The browser may have brought back the page that it was stored by.
+    // The browser may have restored this page from its cache after the incident was stored.
     else if (this.isStored) takeStoredIncident(this.Incident_Local_Storage_Key)
     this.publishData({ eventType: 'WebMapChangedACK' })
   }
@@ -561,7 +566,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     return [this.Incident_Local_Storage_Key, geometry!, state]
   }
 
-  /** At the same distance, in whatever unit it was. */
+  /** Restores the stored incident. If the unit has changed, the distance is converted. */
   _restoreIncidents(): void {
     const stored = takeStoredIncident(this.Incident_Local_Storage_Key)
     if (!stored) return

@@ -11,28 +11,28 @@ import type { TabConfig } from './IncidentConfig'
 import type IncidentWidget from './IncidentWidget'
 import Source from './Source'
 
-/** A configured tab while the widget lives. */
+/** A configured tab, with its current state. */
 export interface Tab extends TabConfig {
-  /** None until the map's layers are known. */
+  /** Undefined until the map's layers are known. */
   tabLayers?: LayerInfo[]
-  /** The titles of others that it is configured for. */
+  /** The titles of configured layers that the map doesn't have. */
   missing?: string[]
-  /** Whether a namesake has taken the place of what it was set up for. */
+  /** Whether the tab uses another layer that has the same title as the configured one. */
   isReplaced?: boolean
   /** Whether the incident has changed since the tab was filled. */
   updateFlag: boolean
   info?: InfoTab
 }
 
-/** Milliseconds that the map has to show something else of the layers before they are asked again. */
+/** Milliseconds to wait for further changes of the layers before querying them again. */
 const rest = 500
 
-/** The panel of a tab: what one analysis tells of the incident. */
+/** The panel of a tab, with the results of one analysis. */
 export default abstract class InfoTab extends Control {
-  /** What it draws; on the map as long as the tab is looked at. */
+  /** The tab's graphics. They are on the map while the tab is visible. */
   readonly marks = new GraphicsLayer({ visible: false })
   #following: Handle | null = null
-  /** Titles of layers that the map has and that don't answer. */
+  /** Titles of layers on the map that can't be queried. */
   #silent: string[] = []
 
   constructor(
@@ -40,7 +40,7 @@ export default abstract class InfoTab extends Control {
     protected parent: IncidentWidget,
   ) {
     super({ baseClass: `${parent.twin.classes}_tabPanel` })
-    // What is too long for it is scrolled to by keys.
+    // So that keyboard users can scroll long content.
     this.domNode.tabIndex = 0
     const { map } = parent
     map.addLayer(this.marks)
@@ -49,7 +49,10 @@ export default abstract class InfoTab extends Control {
     this.clear()
   }
 
-  /** Only the last call counts, and none after `clear`. Without a buffer there may be nothing to look in. */
+  /**
+   * Shows the results for an incident. Only the last call counts, and `clear` cancels it. Without a buffer, there may
+   * be no area to search.
+   */
   abstract updateForIncident(incident: Graphic, buffer: Graphic | null): void
 
   clear(): void {
@@ -58,7 +61,7 @@ export default abstract class InfoTab extends Control {
     this.say(this.parent.nls.defaultTabMsg)
   }
 
-  /** There is an incident, but no ground around it to look at. */
+  /** Asks for a buffer, because there is no area around the incident to search. */
   protected askForBuffer(): void {
     const { defaultTabMsg, noBuffer } = this.parent.nls
     this.clear()
@@ -69,7 +72,7 @@ export default abstract class InfoTab extends Control {
     this.domNode.replaceChildren(...texts.map((textContent) => make('p', 'note', { textContent })))
   }
 
-  /** An element of a class that both widgets have under their own name. */
+  /** Creates an element with a class that both widgets have, with the widget's own prefix. */
   protected part<K extends keyof HTMLElementTagNameMap>(
     tag: K,
     name: string,
@@ -78,7 +81,7 @@ export default abstract class InfoTab extends Control {
     return make(tag, `${this.parent.twin.classes}${name}`, properties)
   }
 
-  /** Offers the features that were found as a file. */
+  /** Creates a button for downloading the features that were found. */
   protected downloadButton({ length }: unknown[], download: () => void): HTMLButtonElement {
     const { downloadCSV: textContent } = this.parent.nls
     const button = make('button', 'btnExport download', { type: 'button', textContent, disabled: !length })
@@ -86,19 +89,19 @@ export default abstract class InfoTab extends Control {
     return button
   }
 
-  /** Which of the tab's layers it can't tell of; empty where it can of all. */
+  /** Names the tab's layers that are missing in the results. Empty if there are none. */
   protected get failure(): string {
     const titles = [...(this.tab.missing ?? []), ...this.#silent].join(', ')
     return titles && this.parent.nls.missingLayer.replace('${layer}', () => titles)
   }
 
-  /** Says that what is told is of a namesake: a figure of the wrong layer looks like any other. */
+  /** Warns that the results are for another layer with the same name, because wrong figures look like any others. */
   private get doubt(): string {
     const { isReplaced, layers: titles } = this.tab
     return isReplaced ? substitute({ titles }, kestoNls.layerChooserFromMap.namesake) : ''
   }
 
-  /** What is said beside a result. */
+  /** What to show next to the results. */
   protected get remark(): string {
     return [this.failure, this.doubt].filter(Boolean).join(' ')
   }
@@ -108,7 +111,7 @@ export default abstract class InfoTab extends Control {
     this.#silent.push(info.title ?? '')
   }
 
-  /** The tab's layers, once the map has them: all, or those that are there if that is of use. */
+  /** The tab's layers, once the map has them. Fails if one is missing, unless `isPartOfUse` is set and others exist. */
   protected async openSources(isPartOfUse = false): Promise<Source[]> {
     const layers = await this.parent.layersOf(this.tab)
     this.#silent = []
@@ -116,7 +119,7 @@ export default abstract class InfoTab extends Control {
     const opened = await Promise.all(layers.map(open))
     const sources = opened.filter((source) => !!source)
     const isUnfit = !!this.failure && !isPartOfUse
-    // What only a picture shows may well be near, but has no part in a sum.
+    // Layers that consist only of images may have something nearby, but it can't be part of the results.
     const pictures = layers.filter((_, index) => opened[index] === null)
     this.#silent.push(...pictures.map(({ title = '' }) => title))
     if (isUnfit || (this.failure && !sources.length)) throw new Error(this.failure)
@@ -124,7 +127,7 @@ export default abstract class InfoTab extends Control {
     return sources
   }
 
-  /** What is told is what the map shows, also after somebody has changed that. */
+  /** Updates the tab when filters, times, or features change, so that it matches the map. */
   #follow(sources: Source[]): void {
     const { parent, tab } = this
     const read = () => sources.map(({ layer }) => conditionOf(layer)).join()
@@ -135,7 +138,7 @@ export default abstract class InfoTab extends Control {
       timer = window.setTimeout(() => parent.renew(tab), rest)
     }
     const compare = () => read() !== condition && renew()
-    // Some layers are read again every few seconds: whoever reads isn't disturbed by that.
+    // Some layers are refreshed every few seconds. Don't disturb the user, but update the tab when it is next opened.
     const age = () => {
       tab.updateFlag = true
     }

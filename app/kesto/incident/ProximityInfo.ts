@@ -37,7 +37,7 @@ export default class ProximityInfo extends FeatureTab {
     return [column]
   }
 
-  /** False, and no file, for an empty list. */
+  /** Returns false and creates no file if the list is empty. */
   _exportToCSV(found: Found[]): boolean {
     const [first] = found
     if (!first) return false

@@ -7,15 +7,15 @@ import { readShown } from 'corvane/layers/features/shownFeatures'
 import type Query from 'corvane/tasks/query'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 
-/** Milliseconds after which the page gets its turn. */
+/** Milliseconds after which the page should be able to respond. */
 const share = 10
 
-/** A layer of a tab, as it is asked. */
+/** A layer of a tab, for queries. */
 export default class Source {
-  /** Whether its service has kept nothing back so far. */
+  /** Whether the service has returned all records so far. */
   isWhole = true
 
-  /** None for a layer that can't be asked for features; fails for one that isn't there. */
+  /** Returns null for a layer that can't be queried. Fails if the layer can't be loaded. */
   static async open(info: LayerInfo): Promise<Source | null> {
     const layer = (await info.getLayerObject()) as FeatureLayer | null
     if (!layer) throw new Error(`There is no layer "${info.id}".`)
@@ -31,20 +31,20 @@ export default class Source {
     return this.info.getPopupInfo() as PopupInfo | null
   }
 
-  /** Names of fields: the chosen ones, else those of the pop-up, else all. */
+  /** The names of the selected fields, or else of those in the pop-up, or else of all. */
   fieldsToShow(chosen: string[]): string[] {
     const inPopup = this.popupInfo?.fieldInfos?.filter(({ visible }) => visible).map((info) => info.fieldName)
     return this.known(chosen.length ? chosen : (inPopup ?? this.layer.fields.map(({ name }) => name)))
   }
 
-  /** Each field once. What has left the layer, or was never in it, would have the question refused. */
+  /** Removes duplicates and fields that the layer doesn't have, because the service would refuse the query. */
   known(names: string[]): string[] {
     return [...new Set(names)].filter((name) => this.layer.fields.some((field) => field.name === name))
   }
 
   /**
-   * All features that the map shows of it in an area, as many at a time as can be measured between two turns of the
-   * page: some are a point, others a country.
+   * Reads all features in an area that the map shows of the layer. The batches are small enough to keep the page
+   * responsive while they are measured, because some features are points, and others whole countries.
    */
   async *read(area: Polygon, query: Partial<Query>, signal: AbortSignal): AsyncGenerator<Graphic[]> {
     const there = { geometry: area, outSpatialReference: area.spatialReference }

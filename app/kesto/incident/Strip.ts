@@ -1,9 +1,9 @@
 import Control from 'toolkit/Control'
 
-/** Columns beside those in sight, so that the tab key finds the next one. */
+/** Extra columns on both sides of the visible ones, so that the Tab key reaches the next one. */
 const spare = 2
 
-/** Thousands of columns side by side, of which only those in sight stand in the page. */
+/** Shows thousands of columns side by side. Only those in view are in the page. */
 export default class Strip extends Control {
   #shown = new Map<number, HTMLElement>()
 
@@ -17,7 +17,7 @@ export default class Strip extends Control {
     this.domNode.style.inlineSize = `${count * width}px`
   }
 
-  /** Follows the element that scrolls it. */
+  /** Updates the columns when the parent element scrolls or changes its size. */
   override startup(): void {
     super.startup()
     const frame = this.domNode.parentElement!
@@ -39,7 +39,7 @@ export default class Strip extends Control {
     for (let index = first; index <= last; index++) if (!this.#shown.has(index)) this.place(index)
   }
 
-  /** In the order in which they are read, whichever way somebody scrolls. */
+  /** Inserts a column in reading order, whichever way the user scrolls. */
   private place(index: number): void {
     const column = this.makeColumn(index)
     column.setAttribute('role', 'listitem')

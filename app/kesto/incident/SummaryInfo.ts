@@ -12,13 +12,13 @@ import InfoTab from './InfoTab'
 import type Source from './Source'
 import Totals, { squareUnits, statisticsOf } from './statistics'
 
-/** Sums up the features in the buffer, also while more of them are on their way. */
+/** Summarizes the features in the buffer, and updates the totals while they load. */
 export default class SummaryInfo extends InfoTab {
   private totals: Totals | null = null
   private figures: HTMLElement[] = []
-  /** Whether no layer has the field of a figure any more. */
+  /** Whether none of the layers has the field of a figure anymore. */
   private isLost: boolean[] = []
-  /** Has the download, and says until then how the sums are coming. */
+  /** The first column. It shows the progress at first, and then the download button. */
   private first = this.part('div', 'col')
 
   override clear(): void {
@@ -55,7 +55,7 @@ export default class SummaryInfo extends InfoTab {
             this.showTotals()
           }
       } catch (error) {
-        // A part of the sum would be taken for the whole. After another try the place is no longer this one's.
+        // Remove partial totals, because they would look complete. After another update, the tab belongs to that one.
         if (!signal.aborted) content.replaceChildren(first)
         throw error
       }
@@ -78,7 +78,7 @@ export default class SummaryInfo extends InfoTab {
     void this.load(ask, show, first)
   }
 
-  /** As their own layer draws them, with its pop-up. */
+  /** Draws the features as in their own layer, with its pop-up. */
   private draw({ features }: Totals, sourceOf: Map<Graphic, Source>): void {
     const sources = new Set(sourceOf.values())
     const [first] = sources

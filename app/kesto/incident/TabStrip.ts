@@ -3,7 +3,7 @@ import make from 'toolkit/make'
 import { listenToKeys, makeTab, markTab } from '../controls/tabs/tabNodes'
 import type Twin from './twins'
 
-/** Tabs over panels of which one can be seen, and moved sideways where it is too long. */
+/** Tabs and their panels, one of which is visible. The mouse wheel scrolls both sideways if they are too long. */
 export default class TabStrip extends Control<{ select: { index: number } }> {
   selected = 0
 
@@ -46,7 +46,7 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
   }
 }
 
-/** The wheel of a mouse turns one way only. */
+/** Scrolls sideways, because mouse wheels only turn up and down. */
 function scroll(node: HTMLElement, event: WheelEvent): void {
   if (event.deltaX || event.ctrlKey || node.scrollWidth <= node.clientWidth) return
   event.preventDefault()

@@ -30,7 +30,7 @@ interface Report {
     windspeedMiles?: string
   }[]
   weather?: Day[]
-  /** Where the report comes from, if the service says it. */
+  /** The source of the report, if the service provides it. */
   notice?: string
 }
 
@@ -38,10 +38,10 @@ const degrees = { wkid: 4326 }
 const weekdays = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
 /** Milliseconds. */
 const patience = 30_000
-/** The same, after which the wind may have turned: an incident can last all day. */
+/** Milliseconds after which the weather is requested again, because an incident can last all day. */
 const lifetime = 15 * 60_000
 
-/** The weather at the incident: now, and in the days to come. */
+/** The weather at the incident, now and in the next days. */
 export default class WeatherInfo extends InfoTab {
   constructor(tab: Tab, parent: IncidentWidget) {
     super(tab, parent)

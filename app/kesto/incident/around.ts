@@ -6,10 +6,10 @@ import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
 import type { Unit } from 'corvane/geometry/unitCodes'
 
-/** Corners from which on the page would stand still while the ground around them is computed. */
+/** With more corners than this, calculating the area around them would block the page. */
 const many = 1000
 
-/** The ground within a distance; around a whole country it takes its time, in which the page goes on. */
+/** Calculates the area within a distance. For a long outline, this happens in the background. */
 export async function surveyAround(
   place: Geometry,
   length: number,
@@ -24,7 +24,7 @@ export function isLong(place: Geometry): boolean {
   return paths.reduce((sum, path) => sum + path.length, 0) > many
 }
 
-/** Where something is marked, and where ways lead to. */
+/** The point where a geometry is marked, and that directions lead to. */
 export function middleOf(geometry: Geometry): Point {
   return geometry instanceof Point ? geometry : geometry.getExtent()!.getCenter()
 }

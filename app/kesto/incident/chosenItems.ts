@@ -6,7 +6,7 @@ export interface ChosenItem extends ChosenField {
   type: Measure | 'out'
 }
 
-/** What a tab is to show of a layer, in whichever of the two forms it was chosen. */
+/** What a tab shows of a layer, whichever of the two widgets has stored it. */
 export default function chosenItems(tab: TabConfig, { fields }: DescribedFields = {}): ChosenItem[] {
   const { advConfig, advStat } = withLayerFieldNames(
     { advConfig: tab.advConfig, advStat: tab.advStat },

@@ -6,28 +6,31 @@ import type { TabConfig } from './IncidentConfig'
 import titlesIn from './titlesIn'
 
 interface Found {
-  /** As the map has them, from the top. */
+  /** From top to bottom, as on the map. */
   layers: LayerInfo[]
-  /** What the tab's layers are called now; those that aren't there, as it knows them. */
+  /** The current names of the tab's layers, or the stored names of those that the map doesn't have. */
   names: LayerNames[]
-  /** The titles of those that the map doesn't have, or not yet. */
+  /** The titles of layers that the map doesn't have, or doesn't have yet. */
   missing: string[]
-  /** Of these, the ones that aren't only silent. */
+  /** Like `missing`, but without layers whose service just doesn't respond. */
   gone: string[]
-  /** Whether none of them lies where the tab was set up for: then it is a namesake, or the service has moved. */
+  /**
+   * Whether none of the layers has the URL that the tab was set up for: either they only have the same title, or the
+   * service has moved.
+   */
   isReplaced: boolean
 }
 
 /**
- * The layers that a tab is set up for, among those of the map, from the top. Older tabs know them by their titles: all
- * that bear it are meant, or of several the one at the address that the tab's fields were chosen at. The weather's may
- * be groups.
+ * The layers on the map that a tab is set up for, from top to bottom. Older tabs only store titles, and use all layers
+ * with that title. If there are several, they use the one with the URL that the tab's fields were selected from. For
+ * the weather, layers can be groups.
  */
 export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
   const { type, layers = '', layerNames, advConfig, advStat } = tab
   const all = infos.flatMap((info) => info.subtree).filter((info) => type === 'weather' || info.isLeaf())
   const titles = all.map(({ title = '' }) => title)
-  // Who writes other titles by hand means those, wherever they are.
+  // If someone has changed the titles by hand, use layers with the new titles, whatever their URL.
   const isRewritten = !!layerNames && !isTextOf(layerNames, layers)
   const url = isRewritten ? '' : (advConfig ?? advStat)?.url
   const stored =
@@ -54,13 +57,13 @@ export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
   }
 }
 
-/** Whether a tab's text has just the titles of these layers, in whatever letters. */
+/** Whether a tab's text consists of the titles of these layers. Spaces and letter case don't matter. */
 export function isTextOf(names: LayerNames[], layers = ''): boolean {
   const bare = (text: string) => text.replace(/\s/g, '').toLowerCase()
   return bare(layers) === bare([...new Set(names.map(({ title }) => title))].join())
 }
 
-/** Letter case counts only where it makes a difference. */
+/** Finds layers by title. Letter case counts only if there is an exact match. */
 function called(title: string, all: LayerInfo[]): LayerInfo[] {
   const exact = all.filter((info) => info.title === title)
   return exact.length ? exact : all.filter((info) => info.title?.toLowerCase() === title.toLowerCase())

@@ -9,7 +9,7 @@ interface DirectionsWidget extends BaseWidget {
 
 let newest: StopValue[] | null = null
 
-/** Has the application's directions find a way; only the last wish counts. A stop that is missing is left to the user. */
+/** Shows directions in the application's widget for them. Only the last request counts. The user adds missing stops. */
 export default async function leadWay(opening: Promise<BaseWidget>, stops: StopValue[]): Promise<void> {
   newest = stops
   try {

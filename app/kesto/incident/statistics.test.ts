@@ -10,14 +10,14 @@ test.each([
   ['the sum of a field that nobody chose', undefined, asText],
   ['a field whose name was left', alias, asText],
   ['what the author wrote', '<b>Houses</b><img src="x" onerror="alert(1)">', '<b>Houses</b><img src="x">'],
-])('%s has its name', (_, label, expected) => {
+])('%s has a label without unsafe HTML', (_, label, expected) => {
   const fields = label ? [{ type: 'sum' as const, expression: 'HOUSES', label }] : undefined
   const tab = { type: 'summary' as const, advConfig: { fields } }
   const statistics = statisticsOf(tab, [{ layer } as unknown as Source], 'COUNT')
   expect(statistics).toEqual([{ type: 'sum', field: 'HOUSES', alias: expected }])
 })
 
-test('a layer without numbers is counted', () => {
+test('for a layer without numeric fields, the features are counted', () => {
   const source = { layer: { fields: [], objectIdField: 'ID' } } as unknown as Source
   const statistics = statisticsOf({ type: 'summary' }, [source], 'COUNT')
   expect(statistics).toEqual([{ type: 'count', field: 'ID', alias: 'COUNT' }])

@@ -17,7 +17,7 @@ export interface Statistic {
   alias: Markup
 }
 
-/** What is told of a tab's layers, which are summed up together: at least how many features there are. */
+/** The statistics of a tab, which combine all its layers. There is always at least the number of features. */
 export function statisticsOf(tab: TabConfig, sources: Source[], count: string): Statistic[] {
   const isSame = (a: Statistic, b: Statistic) =>
     a.type === b.type && (a.field === b.field || /count|area|length/.test(a.type))
@@ -30,7 +30,7 @@ export function statisticsOf(tab: TabConfig, sources: Source[], count: string): 
   return all.length ? all : [{ type: 'count', field: layer.objectIdField, alias: escapeHTML(count) }]
 }
 
-/** What was chosen; else the sums of all numbers that the pop-up, or the layer, shows. */
+/** The selected statistics, or else the sums of all numeric fields in the pop-up or in the layer. */
 function statisticsOfOne(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
   const nameOf = (field: string) => layer.fields.find(({ name }) => name === field)?.alias || field
   const chosen = chosenItems(tab, layer).flatMap(({ type, expression: field, label }) =>
@@ -56,11 +56,11 @@ export const squareUnits: Record<DistanceUnit, number> = {
   nauticalMiles: 109409,
 }
 
-/** Adds up features as they come. */
+/** Adds up features while they load. */
 export default class Totals {
   features: Graphic[] = []
   #clip: (geometry: Geometry) => Geometry | null
-  /** By statistic, what counts: null is no number. */
+  /** The totals for each statistic. Null values don't count. */
   #sums: { sum: number; count: number; min: number; max: number }[]
 
   constructor(
@@ -88,13 +88,13 @@ export default class Totals {
     }
   }
 
-  /** The last extreme that is asked for tells what people look at first. */
+  /** Sorts the features by the last minimum or maximum among the statistics, because users want to see these first. */
   order(): void {
     const order = this.statistics.findLast(({ type }) => type === 'min' || type === 'max')
     if (order) this.features.sort(by(order))
   }
 
-  /** In the order of the statistics; 0 where nothing was found. */
+  /** The results, in the order of the statistics. 0 if there are no values. */
   values(): number[] {
     return this.statistics.map(({ type }, index) => {
       const { sum, count, min, max } = this.#sums[index]!

@@ -3,18 +3,18 @@ import { fromJson } from 'corvane/geometry/jsonUtils'
 import type { Trace } from 'corvane/layers/features/arrivals'
 import store from 'toolkit/store'
 
-/** An incident as it outlasts the map or the page. */
+/** An incident as the browser stores it, so that it survives a change of the map or a reload of the page. */
 interface StoredIncident {
-  /** The text of its geometry, with its type. */
+  /** The geometry and its type, as JSON. */
   location: string
   hasBuffer: boolean
   buffer_dist: number
   unit: string
-  /** What was saved of it. */
+  /** Identifies the record that the incident was saved as. */
   savedAs?: Trace
 }
 
-/** Storage may be full or blocked; the incident goes on without it. Answers whether it is kept. */
+/** Stores an incident, and returns whether that succeeded. The browser's storage may be full or blocked. */
 export function storeIncident(
   key: string,
   geometry: Geometry,
@@ -30,7 +30,7 @@ export function storeIncident(
   }
 }
 
-/** Whether it would be kept. */
+/** Whether an incident can be stored. */
 export function canStoreIncident(...[key, ...incident]: Parameters<typeof storeIncident>): boolean {
   const trial = `${key}_trial`
   const isKept = storeIncident(trial, ...incident)
@@ -38,7 +38,7 @@ export function canStoreIncident(...[key, ...incident]: Parameters<typeof storeI
   return isKept
 }
 
-/** Once: what can't be read now won't be later. */
+/** Reads a stored incident, and deletes it. If it can't be read now, it can't be read later, either. */
 export function takeStoredIncident(key: string): (StoredIncident & { geometry: Geometry }) | null {
   const stored = store.get<StoredIncident>(key)
   if (!stored) return null

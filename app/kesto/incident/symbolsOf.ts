@@ -3,7 +3,7 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 
-/** How incidents and the ground around them are drawn in a colour. */
+/** The symbols for incidents and the areas around them, in a color. */
 export default function symbolsOf(color: string) {
   const [red, green, blue] = new Color(color).toRgb()
   const dark = [red, green, blue].map((value) => Math.round(value * 0.8))

@@ -10,4 +10,4 @@ test.each([
   ['Wind,Wind, gusts', ['Wind', 'Wind, gusts']],
   ['Rainfall, Snow ,Wind', ['Rainfall', 'Snow', 'Wind']],
   ['', []],
-])('"%s" names %j', (text, expected) => expect(titlesIn(text, titles)).toEqual(expected))
+])('"%s" contains the titles %j', (text, expected) => expect(titlesIn(text, titles)).toEqual(expected))

@@ -1,6 +1,6 @@
 /**
- * The titles that stand in a text that joins them by commas; commas may be part of a title, too. What stands there and
- * isn't among the titles that there are is named as it is.
+ * The titles in a text that lists them with commas between them. Titles may contain commas, too. Parts of the text that
+ * aren't known titles are returned as they are.
  */
 export default function titlesIn(text: string, titles: string[]): string[] {
   const longestFirst = [...new Set(titles)].filter(Boolean).sort((a, b) => b.length - a.length)

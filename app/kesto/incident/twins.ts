@@ -1,32 +1,32 @@
-/** In what the two widgets for incidents differ. */
+/** The differences between the two incident widgets. */
 export default interface Twin {
-  /** What the ids of its elements begin with. */
+  /** The prefix of its elements' IDs. */
   ids: string
-  /** What its style classes begin with. */
+  /** The prefix of its class names. */
   classes: string
-  /** How far above the least distance the slider begins. */
+  /** How far above the minimum distance the slider starts. */
   start: number
-  /** Whether features are looked for whenever their tab is shown, and not only around a new incident. */
+  /** Whether features are searched for each time their tab opens, and not only for a new incident. */
   looksAgain: boolean
-  /** Whether a way leads from the incident to a feature; else it leads to the incident. */
+  /** Whether directions lead from the incident to a feature, instead of the other way around. */
   leadsAway: boolean
-  /** Whether lines and areas have no distances to tell. */
+  /** Whether distances are only shown for incidents that are points. */
   measuresPointsOnly: boolean
-  /** Whether dates are written as in the layer's pop-up. */
+  /** Whether dates have the format of the layer's pop-up. */
   datesOfPopup: boolean
-  /** Whether the layer of a summary is left as it is. */
+  /** Whether opening a summary doesn't show its layer on the map. */
   leavesSummaryLayers: boolean
-  /** Whether areas and lengths have decimals, and nothing else; otherwise all small numbers have. */
+  /** Whether only areas and lengths have decimals. Otherwise, all small numbers have them. */
   tellsDecimals: boolean
   /** Whether an empty list can be downloaded. */
   offersEmptyList: boolean
-  /** Whether a download is called by the id of its layer; else by the title. */
+  /** Whether a download is named after the ID of its layer instead of the title. */
   namesFilesById: boolean
-  /** Whether the map ends above the widget; else the widget lies on it. */
+  /** Whether the map ends above the widget. Otherwise, the widget covers the map. */
   takesRoom: boolean
-  /** Whether the weather's service hears which element asks. */
+  /** Whether requests to the weather service include the ID of the widget's element. */
   namesElement: boolean
-  /** Whether a weather tab with a label of its own shows a picture. */
+  /** Whether a weather tab with its own label shows an image. */
   hasWeatherPictures: boolean
 }
 

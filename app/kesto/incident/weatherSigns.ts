@@ -1,6 +1,6 @@
 import texts from '../nls/weather'
 
-/** Pictures by the service's codes; what looks different at night has a second one. */
+/** Images by the service's codes. Weather that looks different at night has a second one. */
 const pictures: Record<string, string> = {
   113: 'sunny',
   116: 'cloudy3',
@@ -53,7 +53,7 @@ const pictures: Record<string, string> = {
 }
 const changing = /^(sunny|cloudy3|mist|fog|shower[12]|snow[123]|tstorm1)$/
 
-/** What a code stands for, in words and as the file of a picture. */
+/** The description of a weather code, and the file name of its image. */
 export default function weatherSign(code: unknown, atNight: boolean): { alt: string; file: string } {
   const kind = Number.parseInt(String(code), 10)
   const picture = pictures[kind] ?? 'dunno'
@@ -63,7 +63,7 @@ export default function weatherSign(code: unknown, atNight: boolean): { alt: str
   }
 }
 
-/** From 7 in the evening to 6 in the morning, by a time such as "2026-12-23 08:14 PM". */
+/** Whether it is between 7 in the evening and 6 in the morning, at a time such as "2026-12-23 08:14 PM". */
 export function isNight(time = ''): boolean {
   const [, clock = '', half] = time.split(' ')
   const hour = Number.parseInt(clock, 10)

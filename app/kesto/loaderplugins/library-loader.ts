@@ -1,16 +1,16 @@
 import appUrl from 'toolkit/appUrl'
 import { isOwnFile } from 'toolkit/registry'
 
-/** The name under which libraries of this kind leave their entry function on the page. */
+/** The global variable in which these libraries put their entry function. */
 const entry = '$'
 
 const libraries = new Map<string, Promise<unknown>>()
 
 /**
- * Loads a script library and then, in order, the scripts that extend it: addresses with commas between them.
- * Gives the library's entry function.
+ * Loads a script library and then, in order, the scripts that extend it. Their URLs are separated by commas. Returns the
+ * library's entry function.
  *
- * A script that isn't one of the application's own files has to carry its digest, and runs only when it matches:
+ * The URL of a script from outside the application has to include its digest. The script runs only if that matches:
  *
  *     https://example.com/library.js#sha256-47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU=
  */
@@ -33,7 +33,7 @@ function readLibrary(address: string): Promise<unknown> {
 
 function runScript(address: string): Promise<void> {
   const [url = '', digest = ''] = address.split('#')
-  // Browsers run a script whose digest they can't read, as if it had none.
+  // Browsers ignore a digest that they can't read, and run the script.
   const isDigest = /^sha(256|384|512)-[\w+/]{43,86}={0,2}$/.test(digest)
   if (!isDigest && !isOwnScript(url)) {
     return Promise.reject(

@@ -3,14 +3,14 @@ import { expect, test } from 'vitest'
 import loadLibrary from './library-loader'
 import loadInOrder from './order-loader'
 
-/** A script from another place than the application's own, with the digest of its text. */
+/** A script from outside the application, with its digest. */
 async function script(text: string) {
   const url = URL.createObjectURL(new Blob([text], { type: 'text/javascript' }))
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
   return { url, digest: `sha256-${btoa(String.fromCharCode(...new Uint8Array(digest)))}` }
 }
 
-test('a library is loaded once, and its extensions after it, in order', async () => {
+test('a library is loaded once, and then its extensions in order', async () => {
   const library = await script('globalThis.loads = (globalThis.loads ?? 0) + 1; globalThis.$ = { steps: [] }')
   const [a, b] = [await script('$.steps.push("a")'), await script('$.steps.push("b")')]
   const name = ({ url, digest }: typeof library) => `${url}#${digest}`
@@ -23,7 +23,7 @@ test('a library is loaded once, and its extensions after it, in order', async ()
   expect(globalThis).toHaveProperty('loads', 1)
 })
 
-test('a script from elsewhere runs only when it is what its digest says', async () => {
+test('a script from elsewhere runs only if its digest matches', async () => {
   const { url } = await script('globalThis.foreign = true')
   const { digest } = await script('something else')
   for (const address of [url, `${url}#${digest}`, `${url}#none`, '/portal/item.js', 'libs/../../x.js']) {
@@ -32,7 +32,7 @@ test('a script from elsewhere runs only when it is what its digest says', async 
   expect(globalThis).not.toHaveProperty('foreign')
 })
 
-test('modules are loaded one after the other; a missing one ends it', async () => {
+test('modules are loaded one after the other, until one is missing', async () => {
   await loadInOrder('kesto/OnScreenWidgetPanel')
   await expect(loadInOrder('kesto/OnScreenWidgetPanel,kesto/Nothing')).rejects.toThrow('kesto/Nothing')
 })

@@ -9,7 +9,7 @@ import make from 'toolkit/make'
 import type { WebMapDetails } from './layerDetails'
 import './css/featurePane.css'
 
-/** What a pop-up would tell of a feature, with its pictures below. */
+/** Shows what a pop-up would show of a feature, with its attachments below. */
 export default class FeaturePane extends Control {
   private attachments = make('div')
 
@@ -33,7 +33,7 @@ export default class FeaturePane extends Control {
     if (!section || !popupInfo.showAttachments || !layer.hasAttachments) return
     section.classList.remove('hidden')
     section.append(this.attachments)
-    // Unseen while nothing stands below it.
+    // The heading is hidden as long as there is nothing below it.
     this.attachments.append(make('h4', 'corvaneCTAttachmentHeader', { textContent: this.heading }))
     void this.load(
       () => layer.queryAttachmentInfos(Number(feature.attributes[layer.objectIdField])),
@@ -56,7 +56,7 @@ export default class FeaturePane extends Control {
     const image = make('img', 'corvaneCTAttachmentImg', { src: isImage ? url : sign, alt: name })
     image.addEventListener('error', () => (image.src = sign), { once: true })
     link.append(image)
-    // A sign doesn't tell one file from another.
+    // All other files have the same icon, so show the name.
     if (!isImage) link.append(make('span', '', { textContent: name, ariaHidden: 'true' }))
     return link
   }

@@ -22,27 +22,27 @@ import './css/placeFinder.css'
 
 export interface PlaceFinderOptions {
   map: CorvaneMap
-  /** Whose geocoders are used; without it places are only clicked. */
+  /** The portal whose geocoders are used. Without one, users can only click the map. */
   portalUrl?: string
-  /** The world's geocoder looks in the extent that the map has now. */
+  /** If set, the world geocoder searches in the map's current extent. */
   searchExtent?: unknown
-  /** Says above the box what can be done. */
+  /** The instructions above the search box. */
   header: string
-  /** Beside the pointer over the map. */
+  /** The text next to the pointer on the map. */
   tooltip?: string
-  /** Over the address of a clicked place. */
+  /** The heading above the address of a clicked location. */
   addressTitle: string
 }
 
 interface Events {
-  /** A place was searched, in a source, or clicked; what was there before has been cleared. */
+  /** A place was found in a source, or clicked. The previous one has already been cleared. */
   place: [place: Graphic, source?: SearchSource | null]
   clear: []
 }
 
-/** Milliseconds that the portal has to name its geocoders. */
+/** How long to wait for the portal's list of geocoders, in milliseconds. */
 const patience = 5000
-/** Metres around a clicked place in which its address is looked for. */
+/** How far from a clicked location its address may be, in meters. */
 const addressDistance = 100
 const degrees = { wkid: 4326 }
 
@@ -53,18 +53,18 @@ const template = `
   <div class="toolkit-only-said" role="status" data-attach-point="found"></div>
 </div>`
 
-/** A place is searched in a box or clicked on the map, which then tells its address. */
+/** Lets the user search for a place, or click it on the map, which then shows its address. */
 export default class PlaceFinder extends Control<Events> {
   searchBox: PlaceSearch | null = null
   place: Graphic | null = null
-  /** Ends what is asked for a place. */
+  /** Cancels the requests for a place. */
   #asking = new AbortController()
-  /** What is taken of the map meanwhile. */
+  /** The map's clicks, while this control receives them. */
   #taken: Clicks | null = null
   #showsAddress = false
-  /** What else is to be seen there. */
+  /** Another point that the address shouldn't cover. */
   #other: Point | null = null
-  /** What knows the address of a place. */
+  /** The URL of the geocoder that finds the address of a location. */
   #geocoder: Promise<string>
 
   constructor(
@@ -76,7 +76,7 @@ export default class PlaceFinder extends Control<Events> {
     this.#geocoder = this.#createSearch()
   }
 
-  /** From now on clicks on the map are places; tools that were taken since the time go first. */
+  /** Receives the map's clicks from now on. Tools that were activated after `time` take precedence. */
   take(time?: number): void {
     const { map } = this.options
     if (this.#taken) {
@@ -94,9 +94,9 @@ export default class PlaceFinder extends Control<Events> {
     this.searchBox?.find()
   }
 
-  /** Leaves the map to others; the place stays. */
+  /** Stops receiving the map's clicks, but keeps the place. */
   release(): void {
-    // A search that is still under way would end on a map that belongs to others.
+    // Stop a search in progress, because other tools may be using the map when it finishes.
     if (!this.place && !this.destroyed) this.searchBox?.stop()
     this.#askAnew()
     this.hideAddress()
@@ -112,12 +112,12 @@ export default class PlaceFinder extends Control<Events> {
     this.emit('clear')
   }
 
-  /** Says what the place lies in: the answer stands where the keyboard isn't. */
+  /** Tells screen readers what the place is in, because the result isn't where the keyboard focus is. */
   tell({ attributes }: Graphic, layer: FeatureLayer): void {
     this.attached('found').textContent = nameOfRecord(attributes, { featureLayer: layer }, false)
   }
 
-  /** The address stands on the side of its place where it doesn't cover another one. */
+  /** Moves the address to the side of its location where it doesn't cover another point. */
   keepClear(other: Point): void {
     this.#other = other
     if (this.#showsAddress) this.#placeAddress(this.place!.geometry as Point)
@@ -131,12 +131,12 @@ export default class PlaceFinder extends Control<Events> {
   }
 
   hideAddress(): void {
-    // Only what was found here has a window while clicks open none.
+    // While this control receives the map's clicks, an open info window is its own.
     if (this.#taken?.areMine) this.options.map.infoWindow.hide()
     this.#showsAddress = false
   }
 
-  /** What was found here would lie over what another tool draws. */
+  /** Hides the address if another tool receives clicks, because it would cover what that tool draws. */
   #makeRoom(): void {
     const { map } = this.options
     if (!areClicksTaken(map)) return
@@ -173,12 +173,12 @@ export default class PlaceFinder extends Control<Events> {
       map,
       geocoders,
       searchExtent,
-      // Its name stands in the box: a pop-up would cover what is near.
+      // The search box shows the place's name, and a pop-up would cover what is nearby.
       searchOptions: { enableHighlight: false, showInfoWindowOnSelect: false },
     })
     this.searchBox = this.own(search)
     search.on('select-result', ({ result, source }) => this.#taken && this.#choose(result.feature, source))
-    // A place that nobody looks at yet would be lost.
+    // While the control isn't in use, a result would be ignored. `take` searches later.
     search.on('search-loaded', () => this.#taken && search.find())
     search.on('clear-search', () => this.clear())
     search.on('search-results', () => this.clear())
@@ -191,7 +191,7 @@ export default class PlaceFinder extends Control<Events> {
     if (!text || !matchMedia('(hover: hover)').matches) return handles()
     const tooltip = new Tooltip(map, 16)
     tooltip.setText(text)
-    // It would stand on the address of the place.
+    // The tooltip would cover the address.
     return handles(
       map.on('click', () => tooltip.hide()),
       { remove: () => tooltip.destroy() },
@@ -208,18 +208,18 @@ export default class PlaceFinder extends Control<Events> {
       const locator = new Locator(await this.#geocoder)
       const { address } = await locator.locationToAddress(place, addressDistance)
       const found = (address as Record<string, unknown> | null)?.['Match_addr']
-      // The window may be another tool's by now.
+      // Another tool may be using the info window by now.
       if (signal.aborted || !found || !this.#taken?.areMine) return
       const { infoWindow } = map
       if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
       const text = () => make('span', '', { textContent: String(found), dir: 'auto' })
-      // On a phone the content is a tap away.
+      // On phones, the content is only visible after a tap, so show the address in the title.
       infoWindow.setTitle(appInfo.isRunInMobile ? text() : document.createTextNode(addressTitle))
       infoWindow.setContent(text())
       this.#placeAddress(point)
       this.#showsAddress = true
     } catch (error) {
-      // What was looked up there doesn't need it.
+      // Everything else works without the address.
       if (!signal.aborted) console.warn('The address of the place is not known.', error)
     }
   }

@@ -4,10 +4,10 @@ import make from 'toolkit/make'
 import { expect, inject, test, vi } from 'vitest'
 import PlaceSearch, { type Geocoder } from './PlaceSearch'
 
-/** As after signing out. */
+/** As if the page had been reopened after signing out. */
 vi.hoisted(() => history.replaceState({ next: { who: 'nobody' } }, ''))
 
-test("the world's geocoder keeps what the portal says of it", async () => {
+test('the world geocoder keeps its settings from the portal', async () => {
   const url = `${inject('services')}/server/rest/services/World/GeocodeServer`
   config.defaults.geocodeService = url
   const map = await openWebMap('monuments')
@@ -22,14 +22,14 @@ test("the world's geocoder keeps what the portal says of it", async () => {
     singleLineFieldName: 'SingleLine',
     name: 'Corvane World Geocoder',
   })
-  // What was found stands in the box: it may be another place than the one that was typed.
+  // The search box shows what was found, because it may be another place than the one that was typed.
   await finder.search.search('9 Unknown Road, Lincoln, Nebraska')
   expect(finder.search.inputNode.value).toBe('Lincoln, Nebraska, United States')
   finder.destroy()
   map.destroy()
 })
 
-test('what a link asks to find is found once, not again after signing out', async () => {
+test("a search from the page's URL isn't repeated after signing out", async () => {
   const address = location.href
   history.replaceState(null, '', '?find=Lincoln')
   const map = await openWebMap('monuments')

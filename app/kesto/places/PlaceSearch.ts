@@ -25,7 +25,7 @@ export interface SearchConfig {
   map: CorvaneMap
   domNode: HTMLElement
   geocoders: Geocoder[]
-  /** The world's geocoder looks in the extent that the map has now. */
+  /** If set, the world geocoder searches in the map's current extent. */
   searchExtent?: unknown
   searchOptions?: SearchOptions
 }
@@ -44,10 +44,10 @@ interface WebMapSearch {
   layers?: { id: string; subLayer?: number | null; field: { name: string; exactMatch?: boolean } }[]
 }
 
-/** Finds places with the portal's geocoders and in the layers that the web map lets search. */
+/** Finds places with the portal's geocoders, and in the layers that the web map allows users to search. */
 export default class PlaceSearch extends Evented<Events> {
   search!: SearchControl
-  /** Suggestions for a text that somebody typed before a place was chosen come too late. */
+  /** Whether the user has typed since the last place was selected. If not, suggestions are late and ignored. */
   #isTyping = false
   #wanted = ''
 
@@ -70,7 +70,7 @@ export default class PlaceSearch extends Evented<Events> {
     )
     this.search = search
     search.domNode.classList.add('searchControl')
-    // With nothing to search in, the map is left to click on.
+    // If there is nothing to search in, users can only click the map.
     search.visible = search.sources.length > 0
     listen(search.inputNode, 'input', () => {
       this.#isTyping = true
@@ -78,7 +78,7 @@ export default class PlaceSearch extends Evented<Events> {
     search.on('load', (event) => this.loaded(event))
     search.on('select-result', (event) => {
       this.#isTyping = false
-      // It may be another place than the one that was typed, and nothing else names it.
+      // Show the name of the place, because it may not be the one that was typed.
       search.value = event.result.name
       this.emit('select-result', event)
     })
@@ -90,13 +90,13 @@ export default class PlaceSearch extends Evented<Events> {
     search.startup()
   }
 
-  /** Another way led to a place: what the box was about to bring counts no more. */
+  /** Call this when the user has selected a place in another way. It cancels the search. */
   clear(): void {
     this.#isTyping = false
     this.search.clear()
   }
 
-  /** Nobody waits for a place any more; the text stays for the next time. */
+  /** Cancels the search, but keeps its text for the next time. */
   stop(): void {
     const { value } = this.search
     this.clear()
@@ -107,14 +107,14 @@ export default class PlaceSearch extends Evented<Events> {
     this.search?.destroy()
   }
 
-  /** Searches, once, what the page's address asks for. */
+  /** Searches for the text in the page's URL, but only once. */
   find(): void {
     if (this.#wanted) void this.search.search()
     this.#wanted = ''
   }
 
   private loaded(event: object): void {
-    // On a page that comes in the place of another one the map stands as its user left it.
+    // When the page is reopened, the map keeps the view that the user left.
     if (!reopened?.who) this.#wanted = urlToObject(location.href.replace(/#.*$/, '')).query?.['find'] ?? ''
     if (this.#wanted) this.search.value = this.#wanted
     this.emit('search-loaded', event)

@@ -12,19 +12,19 @@ type Words = Record<
   string
 >
 
-/** Chooses a layer of the map and one of those that are related to it. */
+/** Lets the author select a layer of the map, and one that is related to it. */
 export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Words> {
   static override baseClass = 'kesto-related-layer-chooser'
   static override templateString = template
 
-  /** Of the layers that can be chosen; "*" for any. */
+  /** The type of geometry that layers must have, or "*" for any. */
   geometryType = '*'
   private related = this.attached<HTMLSelectElement>('related')
   private found: Pair[] = []
 
-  /** For the layer at the address; the map may show others there. */
+  /** Finds related layers for the one at a URL. `layer` is the selected one, because the map may have several there. */
   protected abstract findPairs(url: string, signal: AbortSignal, layer?: LayerInfo): Promise<Pair[]>
-  /** Of the related layer. */
+  /** The title of the related layer. */
   protected abstract titleOf(pair: Pair): string | undefined
 
   override startup(): void {
@@ -45,7 +45,7 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
     box.startup()
   }
 
-  /** Nothing until there is a related layer. */
+  /** Undefined until there is a related layer. */
   getLayerDetails(): Pair | undefined {
     return this.found[Number(this.related.value)]
   }

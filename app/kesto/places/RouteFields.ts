@@ -32,16 +32,18 @@ export interface RouteFieldsOptions {
   map: CorvaneMap
   portalUrl?: string
   words: Words
-  /** Their names by their values. */
+  /** The names of units, by their values. */
   units: Record<string, string>
-  /** What is drawn while nobody has chosen another one. */
+  /** The default symbol of routes. */
   usualSymbol: MapSymbol | null
 }
 
-/** Milliseconds that a task has to tell the travel modes. */
+/** How long to wait for a task to return the travel modes, in milliseconds. */
 const patience = 15_000
 
-/** The part of a settings page that says how ways are found; where the web map allows none, it tells that. */
+/**
+ * The fields for directions on a settings page. If the web map doesn't allow routing, they are replaced with a note.
+ */
 export default class RouteFields extends Control {
   routeService: ValidationTextBox
   travelModeService: ValidationTextBox
@@ -89,7 +91,7 @@ export default class RouteFields extends Control {
     })
   }
 
-  /** The dialog stays open until something is taken. */
+  /** Opens a dialog, which stays open until `take` accepts a service. */
   private choose(
     title: string,
     chooser: SourcePicker<ChosenItem>,

@@ -2,10 +2,10 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import askedLayer from './askedLayer'
 import type { WebMapDetails } from './layerDetails'
 
-/** Milliseconds; whoever asks again after so long without a description wants another try. */
+/** Milliseconds after which a layer that still hasn't loaded is requested again. */
 const patience = 10_000
 
-/** A configured layer that is asked, as the web map describes it. */
+/** A configured layer for queries, with its settings from the web map. */
 export default class Source<Info extends WebMapDetails & { url?: string }> {
   #layer: FeatureLayer | null = null
   #askedAt = 0
@@ -15,7 +15,7 @@ export default class Source<Info extends WebMapDetails & { url?: string }> {
   get layer(): FeatureLayer {
     const layer = this.#layer
     const isLate = !layer?.loaded && performance.now() - this.#askedAt > patience
-    // One that could not be read gets another try.
+    // If the layer couldn't be loaded, try again.
     if (layer && !layer.loadError && !isLate) return layer
     this.#askedAt = performance.now()
     return (this.#layer = askedLayer(this.info.url!, this.info))

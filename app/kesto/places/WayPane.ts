@@ -10,24 +10,24 @@ import findRouteServices, { type RouteServices } from './findRouteServices'
 import type PlaceFinder from './PlaceFinder'
 import './css/wayPane.css'
 
-/** Without a route service, the portal's finds the way. */
+/** If there is no route service, the portal's is used. */
 export interface WayOptions extends RouteServices {
   map: CorvaneMap
-  /** Its geocoders find the stops, too. */
+  /** Its geocoders are also used for the stops. */
   finder: PlaceFinder
   portalUrl?: string
-  /** As services name it. */
+  /** The unit's name in services. */
   lengthUnit?: string
   routeSymbol: MapSymbol | null
-  /** What is said when the way can't be looked for. */
+  /** The message if directions can't be requested. */
   failure: string
 }
 
-/** The way from a place to what was found there, looked for when somebody wants to see it. */
+/** Shows directions from a place to what was found there. They are requested only when the user wants to see them. */
 export default class WayPane extends Control {
   _directionsWidget: Directions | null = null
   _routeCalculated = false
-  /** Only the way between these counts. */
+  /** The current stops. Directions between others are ignored. */
   #stops: Graphic[] = []
 
   constructor(private options: WayOptions) {
@@ -35,11 +35,11 @@ export default class WayPane extends Control {
     this.own({ remove: () => this.close() })
   }
 
-  /** Once for each two places; the way between others is looked for after `clear`. */
+  /** Shows directions between two places. Further calls are ignored until `clear` is called. */
   show(place: Graphic, target: Graphic, name?: unknown): void {
     if (this._routeCalculated) return
     this._routeCalculated = true
-    // It would lie on the way.
+    // The address would cover the route.
     this.options.finder.hideAddress()
     this.#stops = [named(place, place.attributes['Match_addr']), named(target, name)]
     void this.load(
@@ -53,13 +53,13 @@ export default class WayPane extends Control {
     )
   }
 
-  /** The control stays as it was set, for the next way. */
+  /** Removes the stops. The control keeps its settings for the next route. */
   clear(): void {
     this.forget()
     this._directionsWidget?.updateStops(['', '']).catch(() => undefined)
   }
 
-  /** Takes the way off the map, too. */
+  /** Also removes the route from the map. */
   close(): void {
     this.forget()
     this._directionsWidget?.destroy()
@@ -112,15 +112,15 @@ export default class WayPane extends Control {
       new Message({ text: this.options.failure })
       return
     }
-    // The control tells what fails from here on.
+    // From here on, the control shows errors itself.
     if (stops === this.#stops) await directions._solveAndZoom().catch(() => undefined)
-    // A phone has room for the stops or for the way.
+    // Phones have room for either the stops or the directions.
     if (stops === this.#stops && appInfo.isRunInMobile)
       directions.domNode.querySelector('.corvaneResultsContainer')?.scrollIntoView({ block: 'nearest' })
   }
 }
 
-/** As a stop it bears this name; without one that of its address. */
+/** Creates a stop with this name. Without one, the control shows its address. */
 function named({ geometry }: Graphic, Name: unknown): Graphic {
   return new Graphic(geometry, null, Name ? { Name } : {})
 }

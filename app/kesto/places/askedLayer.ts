@@ -3,7 +3,7 @@ import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type { WebMapDetails } from './layerDetails'
 
-/** A layer as the web map has it, to be asked and never drawn. */
+/** Creates a layer with its settings from the web map. It is only for queries, and never drawn. */
 export default function askedLayer(
   url: string,
   { title, definitionExpression, renderer }: WebMapDetails,

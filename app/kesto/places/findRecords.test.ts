@@ -24,6 +24,6 @@ it('reads related records page by page', async () => {
   expect(await idsFrom(layerWith((start) => all.slice(start, start + 2)))).toEqual([true, 1, 2, 3, 4, 5])
 })
 
-it('says so where a service never comes to the rest', async () => {
+it('reports an incomplete result if the service keeps returning the same records', async () => {
   expect(await idsFrom(layerWith(() => [1, 2].map(record)))).toEqual([false, 1, 2])
 })

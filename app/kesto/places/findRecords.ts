@@ -12,10 +12,10 @@ import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
 import { whenProjectable } from 'corvane/map/inReference'
 
-/** Pixels around a place in which a point or a line still counts. */
+/** How far from a location a point or line may be, in pixels. */
 const reach = 8
 
-/** The layer's feature at a place; nothing where there is none. */
+/** Finds the layer's feature at a location, if there is one. */
 export async function findFeature(
   layer: FeatureLayer,
   place: Geometry,
@@ -29,7 +29,7 @@ export async function findFeature(
     project(place, spatialReference),
   )
   const point = onMap instanceof Polygon ? middleOf(onMap) : onMap
-  // Of areas, the neighbour's must not count.
+  // For polygons, search only at the location itself, so as not to find a neighbor.
   const isArea = layer.geometryType === 'corvaneGeometryPolygon'
   const around = map.getResolution() * (isArea ? 0.001 : reach)
   const query = {
@@ -42,7 +42,7 @@ export async function findFeature(
   return features[0]
 }
 
-/** The records of a table that belong to a feature, also beyond what the service hands out at once. */
+/** Reads all records of a table that are related to a feature, no matter how few the service returns at a time. */
 export async function findRelated(
   layer: FeatureLayer,
   feature: Graphic,
@@ -61,7 +61,7 @@ export async function findRelated(
   return { records: records.get(String(objectId)) ?? [], isWhole }
 }
 
-/** The middle of a bent area may lie in its neighbour. */
+/** A point inside an area. The centroid of a bent area may be in its neighbor. */
 function middleOf(area: Polygon): Geometry {
   const middle = area.getCentroid()
   return middle && area.contains(middle) ? middle : (representativePoint(area) ?? area)

@@ -3,13 +3,13 @@ import portalServices, { type PortalServices } from '../portalServices'
 import routeLayerAt from '../routeLayerAt'
 
 export interface RouteServices {
-  /** The address of a route layer. */
+  /** The URL of a route layer. */
   routeService?: string
-  /** What knows the travel modes: a service, or its task. */
+  /** The URL of the service that returns the travel modes, or of its task. */
   travelModeService?: string
 }
 
-/** What finds ways: what is configured, else what the portal has, else what this page has. */
+/** The services for directions: the configured ones, or else the portal's, or else the page's own. */
 export default async function findRouteServices(
   { routeService, travelModeService }: RouteServices,
   portalUrl?: string,
@@ -21,7 +21,7 @@ export default async function findRouteServices(
   })
   return {
     routeService: route ? await routeLayerAt(route) : usualRouteService(),
-    // Those of the portal belong to its own route service.
+    // The portal's travel modes belong to its own route service.
     travelModeService: travelModeService || travelModes,
   }
 }

@@ -5,7 +5,7 @@ import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 const usualSize = 16
 const margin = 14
 
-/** Marks a point without hiding the symbol that its layer draws there. */
+/** A frame that marks a point without hiding its symbol. */
 export default function frameAround(symbol: MapSymbol | null | undefined): SimpleMarkerSymbol {
   const { size = usualSize, width = size, height = size, ...offset } = (symbol ?? {}) as Partial<Marker>
   const outline = new SimpleLineSymbol('solid', [0, 255, 255], 3)

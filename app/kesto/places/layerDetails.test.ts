@@ -13,7 +13,7 @@ const shown = (id: string, title: string, definitionExpression?: string, place =
 const open = shown('a', 'Open requests', 'STATUS = 1')
 const closed = shown('b', 'Closed requests', 'STATUS = 2')
 const moved = `${service.replace('Town', 'City')}/7`
-/** A service that was published anew, with another layer on top. */
+/** A service that was published again, with another layer on top. */
 const anew = (url: string) => ({
   ...{ id: 'town', url, layerType: 'OrluneMapServiceLayer' },
   resourceInfo: { layers: ['Signs', 'New', 'Closed requests'].map((name, id) => ({ id, name })) },
@@ -73,7 +73,7 @@ test.each<[what: string, layers: object[], now: object, former?: object]>([
     {},
     { id: undefined },
   ],
-])('a stored layer is as the web map has it, also once it was %s', (_, layers, now, former) => {
+])('a stored layer matches the web map after it was %s', (_, layers, now, former) => {
   const stored = {
     ...{ id: 'b', title: 'Closed requests', definitionExpression: 'STATUS = 2' },
     ...{ url: `${service}/1`, baseURL: `${service}/`, layerId: 1 },
@@ -86,7 +86,7 @@ test.each([
   ['its pop-up', 1, { title: 'One', popupInfo: { title: 'One' } }],
   ['none, where it lists it without one', 2, { title: 'Layer 2', popupInfo: undefined }],
   ['nothing of a pop-up, where it doesn’t list it', 3, { title: 'Layer 3', popupInfo: { title: 'Old' } }],
-])('of a sublayer the web map tells %s', (_, layerId, expected) => {
+])('for a sublayer, the web map specifies %s', (_, layerId, expected) => {
   const map = mapOf({
     id: 'town',
     url: service,
@@ -99,7 +99,7 @@ test.each([
   expect(found).toEqual({ ...stored, id: `town_${layerId}`, ...expected })
 })
 
-test('a stored layer is called what its service has there now, where another one took its number', () => {
+test("if another sublayer has taken a stored one's number, the stored one gets its title", () => {
   const stored = ['Gone', 'New'].map((title, layerId) => ({ title, baseURL: `${service}/`, layerId }))
   const layers = [{ id: 0, name: 'New' }]
   const map = mapOf({

@@ -5,7 +5,7 @@ import type { RendererJSON } from 'corvane/renderers/Renderer'
 import { appendPath, isSameAddress } from 'corvane/urlUtils'
 import findStoredLayers, { type LayerNames, renumbered } from '../findStoredLayers'
 
-/** What a web map says of a layer or table. */
+/** What a web map specifies for a layer or table. */
 export interface WebMapDetails {
   title?: string
   popupInfo?: PopupInfo
@@ -15,26 +15,27 @@ export interface WebMapDetails {
 
 type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
 
-/** What a configuration says of a layer: which it is, and what the web map said of it then. */
+/** What a configuration stores of a layer: which one it is, and what the web map specified for it at that time. */
 interface StoredLayer extends WebMapDetails {
-  /** In the map's layer model. */
+  /** The ID in the map's layer model. */
   id?: string
   url?: string
-  /** The address of the service, with a slash at its end. */
+  /** The URL of the service, with a slash at the end. */
   baseURL?: string
   layerId?: number | string
 }
 
-/** A layer or sublayer that the web map names. */
+/** A layer or sublayer of the web map. */
 interface ShownLayer extends LayerNames {
   details: WebMapDetails
-  /** Whether the web map says something of it, and not only of its service. */
+  /** Whether the web map has settings for the layer itself, and not only for its service. */
   isListed: boolean
 }
 
 /**
- * The stored layers as the map's web map has them now; of one that it lists, `usual` holds where it says nothing. What
- * it doesn't have stays as it is stored: its service can be asked all the same.
+ * Updates stored layers with their current settings in the web map. `usual` contains defaults for settings that it
+ * leaves out for layers that it lists. Layers that the web map doesn't have stay as they are, because their service can
+ * still be queried.
  */
 export function asOnMap<Stored extends StoredLayer>(
   map: CorvaneMap | undefined,
@@ -44,7 +45,7 @@ export function asOnMap<Stored extends StoredLayer>(
   const records = stored.map(({ id, title, baseURL, layerId }): LayerNames => {
     return baseURL ? { id, title, url: `${baseURL}${layerId}` } : {}
   })
-  // The top one first.
+  // From top to bottom.
   const shown = (webMapOf(map)?.operationalLayers ?? [])
     .flatMap((entry) => (isMapService(entry) ? sublayersOf(entry, stored) : layerOf(entry)))
     .reverse()
@@ -52,12 +53,12 @@ export function asOnMap<Stored extends StoredLayer>(
   const found = findStoredLayers(present, shown, (layer) => layer)
   return stored.map((layer, index) => {
     const { url: place } = records[index]!
-    // Where another one has moved to, the service answers with that one.
+    // If another sublayer has taken this one's number, the service now returns that one.
     const isMovedThere = (other: (typeof found)[number], at: number) =>
       present[at] !== records[at] && isSameAddress(other?.url, place)
     const now = found[index] ?? found.find(isMovedThere)
     const isThere = isSameAddress(now?.url, present[index]!.url)
-    // A mere namesake elsewhere may be any other layer.
+    // A layer elsewhere with only the same title may be any other one.
     if (!now || !(isThere || (layer.id && layer.id === now.id))) return layer
     const { id, url, isListed, details } = now
     const isMoved = !isSameAddress(url, place)
@@ -65,19 +66,19 @@ export function asOnMap<Stored extends StoredLayer>(
   })
 }
 
-/** The same, to be stored where the map alone knows how the layer is drawn. */
+/** Like `asOnMap`, but without the renderer, for settings where only the map determines how a layer is drawn. */
 export function undrawn<Stored extends StoredLayer>(map: CorvaneMap | undefined, stored: Stored[]): Stored[] {
   return asOnMap(map, stored).map(({ renderer: _, ...layer }) => layer as Stored)
 }
 
-/** The parts of a layer's address. */
+/** The parts of a layer's URL. */
 export function placeOf(url: string): Required<Pick<StoredLayer, 'url' | 'baseURL' | 'layerId'>> {
-  // A token may have slashes, too.
+  // A token in the URL may contain slashes, too.
   const baseURL = url.replace(/[^/?]*(\?.*)?$/s, '')
   return { url, baseURL, layerId: url.slice(baseURL.length) }
 }
 
-/** The same of a table. */
+/** What the web map specifies for a table. */
 export function tableDetails(map: CorvaneMap, baseURL = '', layerId: number | string = ''): WebMapDetails {
   const entries = (webMapOf(map)?.tables ?? []) as OperationalLayerEntry[]
   const own = entries.filter(({ url }) => isSameAddress(url, `${baseURL}${layerId}`))
@@ -92,13 +93,13 @@ function isMapService({ layerType }: OperationalLayerEntry): boolean {
   return layerType === 'OrluneMapServiceLayer' || layerType === 'OrluneTiledMapServiceLayer'
 }
 
-/** None for a collection, which no service answers for. */
+/** Returns nothing for a feature collection, because it has no service to query. */
 function layerOf(entry: OperationalLayerEntry): ShownLayer[] {
   const { id, title, url } = entry
   return url ? [{ id, title, url, isListed: true, details: detailsOf(entry) }] : []
 }
 
-/** Those that are named by the web map or the service, which may be silent, or stored. */
+/** The sublayers that are known from the web map, from the service, which may not respond, or from stored layers. */
 function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): ShownLayer[] {
   const { id: service, url = '', layers = [], resourceInfo } = entry
   const { layers: described = [] } = (resourceInfo ?? {}) as { layers?: SublayerEntry[] }
@@ -113,7 +114,10 @@ function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): Shown
   })
 }
 
-/** Only what is there: it is laid over what a configuration has. A filter that was taken out is no more. */
+/**
+ * Contains only settings that exist, because they override stored ones. The filter is always included, so that a
+ * removed one doesn't stay.
+ */
 function detailsOf({ title, popupInfo, layerDefinition }: Described): WebMapDetails {
   const { definitionExpression, drawingInfo } = layerDefinition ?? {}
   return {

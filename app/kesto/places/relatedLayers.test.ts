@@ -1,7 +1,7 @@
 import { expect, inject, test, vi } from 'vitest'
 import relatedLayers from './relatedLayers'
 
-test('what belongs to a layer is described with the parameters of its address', async () => {
+test('related layers are requested with the same URL parameters as their layer', async () => {
   const service = `${inject('services')}/server/rest/services/Districts/MapServer/`
   const fetched = vi.spyOn(window, 'fetch')
   const { baseURL, related } = await relatedLayers(`${service}0?key=a/b`, new AbortController().signal)

@@ -4,13 +4,15 @@ import { relatedUrl } from 'corvane/tasks/ownWords'
 import { placeOf } from './layerDetails'
 
 export interface RelatedLayers {
-  /** The address of the service, with a slash at its end. */
+  /** The URL of the service, with a slash at the end. */
   baseURL: string
   layer: LayerDefinitionJSON
   related: { relationShipId: number; name: string; layerId: number; description: LayerDefinitionJSON }[]
 }
 
-/** Describes a layer, and the layers and tables to which its relationships lead; those that don't answer are left out. */
+/**
+ * Reads the descriptions of a layer and of all layers and tables related to it. Those that don't respond are left out.
+ */
 export default async function relatedLayers(url: string, signal: AbortSignal): Promise<RelatedLayers> {
   const { baseURL } = placeOf(url)
   const layer = await describeRecords(url, { signal })

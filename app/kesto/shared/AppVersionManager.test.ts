@@ -17,7 +17,7 @@ const upgrade = (from: string | undefined, to: string, given: AppConfig) =>
 const urisOf = (result: AppConfig) =>
   result.widgetOnScreen.widgets!.map((element) => element.uri?.split('/')[1] ?? '-')
 
-test('the first versions rename panels and add widgets that are not there yet', () => {
+test('the first versions rename panels and add missing widgets', () => {
   const result = upgrade(
     undefined,
     '1.2',
@@ -29,7 +29,7 @@ test('the first versions rename panels and add widgets that are not there yet', 
   expect(urisOf(result)).toEqual(['Splash', 'TimeSlider', 'Swipe'])
 })
 
-test('1.3 makes swipe closeable in the first empty slot and drops hidden ones', () => {
+test('1.3 makes the swipe tool closeable in the first empty slot, and removes hidden ones', () => {
   const shown = upgrade('1.2', '1.3', config([widget('Geocoder'), slot(50), widget('Swipe'), slot(100)]))
   expect(urisOf(shown)).toEqual(['Search', 'Swipe', '-', 'ZoomSlider'])
   expect(shown.widgetOnScreen.widgets![1]).toMatchObject({ closeable: true, position: { left: 50 } })
@@ -44,7 +44,7 @@ test.each([
   ['a place at the top', { position: { top: 45 } }, 'top'],
   ['a place at the bottom', { position: { bottom: 55 } }, 'bottom'],
   ['no place at all', {}, 'bottom'],
-])('the foldable theme gets two slots in the row of its fifth entry, which has %s', (_, fifth, edge) => {
+])('the foldable theme gets two slots in the same row as its fifth entry, which has %s', (_, fifth, edge) => {
   const widgets = ['A', 'B', 'C', 'D'].map((name) => widget(name))
   const result = upgrade(
     '1.2',
@@ -57,7 +57,7 @@ test.each([
   ])
 })
 
-test('1.3 moves what positions are relative to into the positions', () => {
+test('1.3 moves `positionRelativeTo` into the positions', () => {
   const result = upgrade(
     '1.2',
     '1.3',
@@ -72,7 +72,7 @@ test('1.3 moves what positions are relative to into the positions', () => {
   expect(result.widgetPool.panel!.position).toEqual({ relativeTo: 'map' })
 })
 
-test('later versions change the header and keep the state', () => {
+test("later versions reduce the header's padding, and turn on saving the state", () => {
   const header = (paddingRight: number) =>
     ({
       id: 'h',
@@ -88,7 +88,7 @@ test('later versions change the header and keep the state', () => {
   expect(result.keepAppState).toBe(true)
 })
 
-test('versions are found by their whole names; unknown ones are the newest, and there is no way back', () => {
+test('versions are compared as strings, unknown ones count as the newest, and downgrades fail', () => {
   const manager = new BaseVersionManager<{ way: string[] }>()
   const step = (version: string) => ({
     version,

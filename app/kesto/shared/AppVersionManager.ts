@@ -64,7 +64,7 @@ function addNewWidgets(config: AppConfig): AppConfig {
     { uri: 'widgets/Swipe/Widget', visible: false, position: { top: 145, left: 7 }, version: '1.2' },
   ]
   for (const element of added) {
-    // The loader gives the new elements their ids.
+    // The loader adds the IDs of new elements.
     if (list && !findByUri(list, element.uri)) list.push(element as WidgetElement)
   }
   return config
@@ -98,7 +98,7 @@ function toVersion13(config: AppConfig): AppConfig {
   return config
 }
 
-/** What positions are relative to moved from the element into its position. */
+/** Moves `positionRelativeTo` from elements into their positions. */
 function moveRelativeTo(config: AppConfig): void {
   const take = (owner: { position?: Position; positionRelativeTo?: 'map' | 'browser' }) => {
     owner.position ??= {}
@@ -120,7 +120,7 @@ function moveRelativeTo(config: AppConfig): void {
   }
 }
 
-/** The foldable theme has two more places for icons, in one row with the others. */
+/** Adds two places for icons to the foldable theme, in the same row as the others. */
 function addSlots(list: WidgetElement[]): void {
   const fifth = list[4]
   if (!fifth) return
@@ -136,7 +136,9 @@ function replaceGeocoder(list: WidgetElement[]): void {
   geocoder.name = 'Search'
 }
 
-/** Swipe and time slider became icons: swipe moves into the first empty slot, hidden ones go. */
+/**
+ * Turns the swipe tool and time slider into icons. Swipe moves to the first empty slot, and hidden ones are removed.
+ */
 function makeCloseable(list: WidgetElement[]): void {
   for (let i = list.length - 1; i >= 0; i--) {
     const element = list[i]!

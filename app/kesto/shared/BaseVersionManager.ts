@@ -1,22 +1,22 @@
-/** A version of a configuration's form, with the way there from the version before it. */
+/** A version of a configuration's format, with the function that upgrades to it from the previous version. */
 export interface Version<T = Record<string, unknown>> {
   version: string
   description?: string
   upgrader?: (config: T) => T
-  /** False marks a version that older configurations can't be taken across. */
+  /** False if older configurations can't be upgraded to or beyond this version. */
   compatible?: boolean
 }
 
-/** Brings stored configurations up to the version that runs now, one step after the other. */
+/** Upgrades stored configurations to the current version, one step after the other. */
 export default class BaseVersionManager<T = Record<string, unknown>> {
-  /** Oldest first. Names are compared as whole texts, never as numbers. */
+  /** Oldest first. Versions are compared as strings, never as numbers. */
   versions: Version<T>[] = []
 
   fixVersion(version: unknown): string | null {
     return version ? (version as string) : null
   }
 
-  /** -1 stands before the first version; a version that isn't known counts as the newest. */
+  /** Returns -1, which is before the first version, if there is none. An unknown version counts as the newest. */
   getVersionIndex(version: unknown): number {
     const fixed = this.fixVersion(version)
     if (fixed === null) return -1
@@ -25,8 +25,8 @@ export default class BaseVersionManager<T = Record<string, unknown>> {
   }
 
   /**
-   * The version of a configuration that names none: whoever writes one by hand doesn't. A manager that can tell by
-   * its members spares a new one the steps that old ones need; null stands before the first version.
+   * The version of a configuration that doesn't specify one, such as one written by hand. Managers that can tell the
+   * version from its properties can skip upgrades for old ones. Null is before the first version.
    */
   versionOf(_config: T): string | null {
     return null

@@ -1,19 +1,19 @@
 import { serverAt } from 'corvane/urlUtils'
 
-/** The hosts of the online portal, with all that lies below them. A setting of the deployment. */
+/** The hosts of the online portal, including their subdomains. They depend on the deployment. */
 export const onlineHosts = ['orlune.com']
 
 /**
- * The one form in which portals are compared: with a scheme and a path, without a slash at its end. Empty for what is no
- * address of the web.
+ * The standard form of a portal's URL, for comparisons: with a scheme and path, but no slash at the end. Empty if it
+ * isn't a web URL.
  */
 function getStandardPortalUrl(portalUrl: string): string {
   const { origin, pathname } = serverAt(portalUrl) ?? { origin: '', pathname: '' }
-  // The portal's own pages and its interface lie below the portal's address.
+  // The portal's pages and its API are below the portal's URL.
   return origin + pathname.replace(/\/(?:sharing(?:\/rest)?|home)(?:\/.*)?$/i, '').replace(/\/+$/, '')
 }
 
-/** The address as it holds for both schemes: it begins with "//". */
+/** Removes the scheme, so that the URL starts with "//" and works with both. */
 function removeProtocol(url: string): string {
   return url.replace(/^https?:(?=\/\/)/i, '')
 }
@@ -39,7 +39,7 @@ function isOrlunecom(server: string): boolean {
   return onlineHosts.some((online) => host === online || host.endsWith(`.${online}`))
 }
 
-/** Whatever their schemes. */
+/** Ignores the scheme. */
 function isSameServer(url: string, other: string): boolean {
   const [host, otherHost] = [url, other].map((address) => serverAt(address)?.host)
   return !!host && host === otherHost
@@ -55,13 +55,13 @@ function updateUrlProtocolByOtherUrl(url: string, other: string): string {
   return url
 }
 
-/** The address of a part of the portal, or the empty text where there is no portal. */
+/** The URL of a part of the portal, or an empty string if there is no portal. */
 function below(portalUrl: string, path: string): string {
   const portal = getStandardPortalUrl(portalUrl)
   return portal && `${portal}/${path}`
 }
 
-/** How portals are addressed; texts in, texts and booleans out. */
+/** Functions for the URLs of portals. */
 const basePortalUrlUtils = {
   getStandardPortalUrl,
   setHttpsProtocol,

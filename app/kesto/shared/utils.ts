@@ -27,12 +27,12 @@ const widgetProperties: (keyof ManifestFlags)[] = [
   'supportMultiInstance',
 ]
 
-/** Flags that a manifest has to set; all others hold unless it says otherwise. */
+/** Flags that are off unless a manifest turns them on. All others are on by default. */
 const offByDefault: (keyof ManifestFlags)[] = ['isController', 'isThemeWidget', 'hasVersionManager']
 
 /**
- * Every group and widget: on the screen, then in the pool; in each first the groups, each followed by its
- * widgets, then the widgets outside groups.
+ * Visits every group and widget, first on the screen and then in the pool. In each, groups come first, each followed by
+ * its widgets, and then the widgets outside groups.
  */
 function visitElement(
   config: AppConfig,
@@ -72,12 +72,12 @@ function getWidgetNameFromUri(uri: string): string {
   return uri.split('/').at(-2) ?? ''
 }
 
-/** Walks and searches the configuration's elements, and completes manifests. */
+/** Functions for finding elements of a configuration, and for completing manifests. */
 const utils = {
   widgetProperties,
   visitElement,
 
-  /** The last element of that id; "map" is the map's record. */
+  /** The last element with this ID. "map" returns the map's record. */
   getConfigElementById(config: AppConfig, id: string): ConfigElement | MapElement | undefined {
     return id === 'map' ? config.map : findElements(config, (element) => element.id === id).at(-1)
   },

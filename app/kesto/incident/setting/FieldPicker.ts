@@ -20,12 +20,12 @@ import type { Storing } from './storing'
 
 interface Options extends SettingOptions {
   tab: TabConfig
-  /** All that the map can show, without groups. */
+  /** All layers of the map, without groups. */
   layers: LayerInfo[]
   storing: Storing
 }
 
-/** What can be told of a layer as a whole. */
+/** The controls for the number, total area, or total length of a layer's features. */
 interface Total {
   box: CheckBox
   label?: ValidationTextBox
@@ -33,10 +33,10 @@ interface Total {
 
 const numbers = ['Integer', 'SmallInteger', 'Double']
 const texts = ['String', 'Date']
-/** That a tab shows of single features. */
+/** How many fields a tab shows of single features. */
 const mostFields = 3
 
-/** Chooses what a tab shows of its layers: fields of single features, or what they come to together. */
+/** Lets the author select what a tab shows of its layers: fields of single features, or totals. */
 export default class FieldPicker extends EntryEditor<SettingTexts> {
   static override baseClass = 'kesto-incident-fields'
   static override templateString = template
@@ -71,7 +71,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     )
   }
 
-  /** Null where nothing was chosen. */
+  /** Returns null if nothing was selected. */
   getFields(): ReturnType<Storing['write']> | null {
     const totals = [...this.totals].filter(([, { box }]) => box.getValue())
     const items: ChosenItem[] = [
@@ -89,7 +89,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     return this.tab.type === 'summary'
   }
 
-  /** Whether the user names what is told. */
+  /** Whether the author can set labels for the totals. */
   private get hasLabels(): boolean {
     return this.isSummary && this.storing.key === 'advStat'
   }
@@ -138,7 +138,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     const [{ objectIdField, url: only }, ...others] = layers as [FeatureLayer]
     const { advConfig, advStat } = this.tab
     this.objectIdField = objectIdField
-    // It tells namesakes apart; of several layers it can only name one.
+    // The URL distinguishes layers with the same title. If there are several layers, it can only be that of one.
     this.url = (others.length ? (advConfig ?? advStat)?.url : only) ?? ''
     const types = [...numbers, ...(this.isSummary ? [] : texts)].map((type) => `corvaneFieldType${type}`)
     const all = layers.flatMap(({ url, fields }) => (url && fields) || [])

@@ -10,14 +10,14 @@ const statistics = ['sum', 'avg', 'min', 'max'] as const
 interface FieldRowOptions {
   fields: { name: string; alias: string }[]
   nls: SettingTexts
-  /** Whether the field is told of all features together. */
+  /** Whether the row is for a statistic of all features. */
   isStatistic: boolean
-  /** Whether the user names it. */
+  /** Whether the author can set a label. */
   hasLabel: boolean
   item?: ChosenItem
 }
 
-/** What stands in one row of the table of fields. */
+/** The controls in one row of the table of fields. */
 export default class FieldRow {
   readonly selectFields = make('select', 'kesto-input')
   readonly selectTypes = make('select', 'kesto-input')
@@ -43,7 +43,7 @@ export default class FieldRow {
     })
     let { alias } = this
     this.selectFields.addEventListener('change', () => {
-      // The name of another field would mislead.
+      // Replace the name of the previous field, unless the author has changed it.
       if (this.labelText!.value === alias) this.labelText!.value = this.alias
       alias = this.alias
     })

@@ -18,7 +18,7 @@ import './css/incidentSetting.css'
 
 const units: DistanceUnit[] = ['miles', 'kilometers', 'feet', 'meters', 'yards', 'nauticalMiles']
 
-/** What both settings pages of the widgets for incidents have. */
+/** Base class for the settings pages of both incident widgets. */
 export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> extends SettingForm<
   IncidentConfig,
   Nls
@@ -27,10 +27,10 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   static override templateString = template
 
   protected storing: Storing = asList
-  /** All that the map can show, without groups. */
+  /** All layers of the map, without groups. */
   protected layers: LayerInfo[] = []
 
-  // An empty distance, and one of 0, leaves the one of before.
+  // If the distance is empty or 0, the previous one stays.
   txt_maximumDistance = this.bound(
     'maxDistance',
     this.distance('txt_maximumDistance', 'maximum_distance_lbl'),
@@ -45,7 +45,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
     this.textBox('buffer_lbl', 'buffer_text_lbl', { value: this.nls.buffer_lbl }),
     {
       show: (label) => label || undefined,
-      // The usual word is said in each reader's language.
+      // Don't store the default label, because it depends on the user's language.
       store: (label) => (label === this.nls.buffer_lbl ? this.config.bufferLabel && '' : label),
     },
   )
@@ -64,9 +64,9 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   )
 
   chk_weather = this.checkBox('chk_weather', 'weather_checkBox')
-  /** Titles, joined by commas, and what is stored beside them. */
+  /** The titles of the weather layers, separated by commas, and their stored names. */
   private weather: Pick<TabConfig, 'layers' | 'layerNames'> = {}
-  /** The map's layers with all that they hold, groups too. */
+  /** The map's layers, including groups and their contents. */
   private infos: LayerInfo[] = []
   tabTable = this.own(
     new SimpleTable<TabRow>(
@@ -95,7 +95,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
     super.postCreate()
     const list = this.attached<HTMLSelectElement>('selectUnits')
     list.append(...units.map((unit) => new Option(this.nls[unit], unit)))
-    // A unit that isn't in the list stays.
+    // If the stored unit isn't in the list, it stays.
     this.bound('distanceUnits', list, { store: (unit) => unit || undefined })
     this.bound('tabs', {
       getValue: () => this.getTabs(),
@@ -108,7 +108,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
     this.own({ remove: () => this.dialog?.close() })
   }
 
-  /** Tabs are chosen among the map's layers. */
+  /** Loads the map's layers, because the author selects tabs from them. */
   protected override complete(config: IncidentConfig) {
     return async (signal: AbortSignal): Promise<IncidentConfig> => {
       const { map, nls } = this

@@ -1,7 +1,7 @@
 import type { Texts } from 'toolkit/i18n'
 import type { DistanceUnit } from '../IncidentConfig'
 
-/** What the bundles of both settings pages have. */
+/** The texts that both settings pages have. */
 type SettingTexts = Texts &
   Record<
     | DistanceUnit

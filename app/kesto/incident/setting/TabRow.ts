@@ -11,22 +11,22 @@ import type { Storing } from './storing'
 const types = ['closest', 'proximity', 'summary'] as const
 
 interface TabRowOptions {
-  /** The lowest first. */
+  /** From bottom to top. */
   layers: LayerInfo[]
   nls: SettingTexts
   storing: Storing
-  /** What is stored of the tab; a new one begins with the first layer. */
+  /** The stored tab. A new one starts with the first layer. */
   tab?: TabConfig
 }
 
-/** What stands in one row of the table of tabs. */
+/** The controls in one row of the table of tabs. */
 export default class TabRow {
   readonly selectLayers = make('select', 'kesto-input')
   readonly selectTypes = make('select', 'kesto-input')
   readonly labelText = make('input', 'kesto-input')
-  /** What is stored of the layers that each option stands for. */
+  /** What to store for the layers of each option. */
   #chosen = new Map<HTMLOptionElement, Pick<TabConfig, 'layers' | 'layerNames'>>()
-  /** With the fields that were chosen, by the type and the layer that they are for. */
+  /** The tabs with their selected fields, by type and layer. */
   #tabs = new Map<string, TabConfig>()
   #key: Storing['key']
 
@@ -51,7 +51,8 @@ export default class TabRow {
   private chooseStored(tab: TabConfig, infos: LayerInfo[]): void {
     const { layers: found, names, gone, isReplaced } = findLayers(infos.toReversed(), tab)
     const titles = [...new Set(names.map(({ title }) => title))]
-    // What only its title tells of is as it was stored; a namesake elsewhere is still told of.
+    // Layers that are known only by their titles stay as they were stored. If another layer with the same title was
+    // found, no names are stored, so that the widget still warns about it.
     const isKnown = !isReplaced && names.some(({ id }) => id)
     const isAsStored = titles.length !== 1 && (!isKnown || isTextOf(names, tab.layers))
     const layers = isAsStored ? (tab.layers ?? '') : titles.join(', ')
@@ -62,7 +63,7 @@ export default class TabRow {
     this.#chosen.set(option, { layers, ...(isKnown && { layerNames: names }) })
   }
 
-  /** What was chosen for the layer and the type that the row shows. */
+  /** What was selected for the row's current layer and type. */
   get tabInfo(): TabConfig | undefined {
     return this.#tabs.get(this.#place)
   }
@@ -72,7 +73,7 @@ export default class TabRow {
     return { ...this.#shown, ...(chosen && { [this.#key]: chosen }) }
   }
 
-  /** The tab whose fields are to be chosen. */
+  /** Returns the tab, so that the author can select its fields. */
   openTab(): TabConfig {
     if (!this.tabInfo) this.takeFields({})
     return this.getTab()

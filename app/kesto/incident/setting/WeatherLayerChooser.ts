@@ -6,11 +6,11 @@ import titlesIn from '../titlesIn'
 import type SettingTexts from './SettingTexts'
 
 interface Options extends SettingOptions {
-  /** Titles of layers, joined by commas. */
+  /** The titles of layers, separated by commas. */
   chosen?: string
 }
 
-/** Chooses any of the web map's layers by their titles. */
+/** Lets the author select layers of the web map by their titles. */
 export default class WeatherLayerChooser extends EntryEditor<SettingTexts> {
   static override baseClass = 'kesto-setting-rows'
 

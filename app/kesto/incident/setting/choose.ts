@@ -1,4 +1,4 @@
-/** Chooses a value in a list. One that isn't offered any more stays there until another is chosen. */
+/** Selects a value in a list. If it is no longer offered, it stays there until another one is selected. */
 export default function choose(list: HTMLSelectElement, value = ''): void {
   if (![...list.options].some((option) => option.value === value)) list.prepend(new Option(value))
   list.value = value

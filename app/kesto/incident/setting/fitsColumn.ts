@@ -1,6 +1,6 @@
 import make from 'toolkit/make'
 
-/** Pixels that a column of the widget has for a label. */
+/** The room for a label in the widget's columns, in pixels. */
 const room = 220
 
 export default function fitsColumn(label: string): boolean {

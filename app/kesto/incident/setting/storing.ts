@@ -3,7 +3,7 @@ import type { ChosenField, TabConfig } from '../IncidentConfig'
 
 type Key = 'advConfig' | 'advStat'
 
-/** Where one of the two widgets keeps what its tabs show, and in what form. */
+/** How one of the two widgets stores what its tabs show. */
 export interface Storing<K extends Key = Key> {
   key: K
   write(url: string, items: ChosenItem[]): NonNullable<TabConfig[K]>
