@@ -16,7 +16,7 @@ const delivered = (): Delivered[] =>
 
 const open = (owner?: string) => new Items(new FolderStore(folder), new MemoryCounts(), delivered(), owner)
 
-test('changes outlast a restart, and a damaged item leaves the others alone', async () => {
+test("changed items survive a restart, and a damaged item doesn't affect the others", async () => {
   const before = open()
   await before.refresh()
   await before.put({ ...before.find('streets')!, title: 'Our Streets' }, Buffer.from('{"version":2}'))
@@ -30,13 +30,13 @@ test('changes outlast a restart, and a damaged item leaves the others alone', as
   expect(after.find('new')?.owner).toBe('anna')
   expect(after.all.map(({ title }) => title).sort()).toEqual(['New', 'Our Streets'])
   expect(String(await after.data('streets'))).toBe('{"version":2}')
-  // What belongs to a damaged one mustn't be cleared away.
+  // A damaged item isn't gone: what belongs to it mustn't be deleted.
   expect(['new', 'damaged', 'parks', 'unknown'].map((id) => after.isGone(id))).toEqual([
     ...[false, false, true, true],
   ])
 })
 
-test('an item that was being stored when the services were ended is there as a whole or not at all', async () => {
+test('an interrupted change to an item is stored completely or not at all', async () => {
   const store = new FolderStore(folder)
   const before = new Items(store, new MemoryCounts(), delivered())
   await before.put({ id: 'map', title: 'Old' } as Item, Buffer.from('old'))
@@ -45,11 +45,11 @@ test('an item that was being stored when the services were ended is there as a w
     writeFileSync(join(folder, path), text)
   }
   const passage = `../${basename(folder)}.new`
-  // All of it had been written, but it didn't get to its place any more.
+  // All files were written, but not yet moved to the folder.
   write(`${passage}/one.complete/map%2Fitem.json`, '{"item":{"id":"map","title":"New"}}')
   write(`${passage}/one.complete/map%2Fdata`, 'new')
   write(`${passage}/two/late%2Fitem.json`, '{"item":{"id":"late"}}')
-  // As earlier versions left it.
+  // Earlier versions could leave an item without its record.
   write('half/data', '{}')
   await store.resume()
 
@@ -66,7 +66,7 @@ test('an item that was being stored when the services were ended is there as a w
   expect(readdirSync(join(folder, passage))).toEqual([])
 })
 
-test('only addresses of this very server are stored without it', () => {
+test('only URLs of this exact server are stored without its origin', () => {
   const text = 'http://localhost:80/a http://localhost:8080/b http://localhost:80'
   expect(toStored(text, 'http://localhost:80')).toBe(
     'http://services.invalid/a http://localhost:8080/b http://services.invalid',

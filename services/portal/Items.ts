@@ -31,7 +31,7 @@ export interface Item {
   dataType?: string
 }
 
-/** What an item says of itself before anybody describes it. */
+/** The default values of a new item. */
 export const undescribed = () => ({
   typeKeywords: [],
   tags: [],
@@ -43,19 +43,19 @@ export const undescribed = () => ({
   numViews: 0,
 })
 
-/** An item that comes with the system, until somebody changes it. */
+/** An item that comes with the system. If it's changed, the stored version takes precedence. */
 export interface Delivered {
   item: Item
   data?: object
 }
 
 /**
- * Stored addresses of these services begin with this name. It gives way to the address that a request came
- * to, so that moving to another port or host breaks no item.
+ * Replaces the origin of these services in stored URLs. Responses contain the origin of the request instead, so that
+ * items keep working when the port or host changes.
  */
 export const placeholderOrigin = 'http://services.invalid'
 
-/** Addresses of these services in a text that is to be stored, made independent of port and host. */
+/** Replaces the origin of these services with the placeholder in a text that will be stored. */
 export function toStored(text: string, origin: string): string {
   const parts = text.split(origin)
   return parts.reduce((whole, part) => whole + (/^[\w.:-]/.test(part) ? origin : placeholderOrigin) + part)
@@ -69,21 +69,21 @@ interface Stored {
   deleted?: boolean
 }
 
-/** An item with what of its data and picture is new. */
+/** An item, with its data and thumbnail if they are new. */
 export interface Contents {
   item: Item
   data?: Buffer
   thumbnail?: Buffer
 }
 
-/** The file of an item, behind its id; without that there is no item. */
+/** Follows the ID in the name of an item's record. Without this file, the item doesn't exist. */
 const record = '/item.json'
 
-/** The portal's items: those that come with the system, and over them those that somebody has stored. */
+/** The portal's items: those that come with the system, and the stored ones, which take precedence. */
 export default class Items {
   #items = new Map<string, Item>()
   #delivered = new Map<string, Delivered>()
-  /** Since when each stored item is as it is known here. */
+  /** When the loaded version of each stored item was stored. */
   #known = new Map<string, number>()
   #damaged = new Set<string>()
   #stamp: string | undefined
@@ -94,7 +94,7 @@ export default class Items {
     private archive: Archive,
     private counts: Counts,
     delivered: Delivered[],
-    /** The name, as it is today, of the one who may store items: else a new one would take them all away. */
+    /** The current name of the account that owns all stored items, so that renaming it doesn't orphan them. */
     private owner?: string,
   ) {
     for (const entry of delivered) {
@@ -111,7 +111,7 @@ export default class Items {
     return this.#items.get(id)
   }
 
-  /** An item whose file can't be read is left out, but what belongs to it must stay. */
+  /** Whether an item no longer exists. Damaged items can't be read, but what belongs to them must stay. */
   isGone(id: string): boolean {
     return !this.#items.has(id) && !this.#damaged.has(id)
   }
@@ -127,7 +127,7 @@ export default class Items {
     return this.#known.has(id) ? (await this.archive.get(`${id}/thumbnail`))?.data : undefined
   }
 
-  /** Somebody looks at an item, and needn't wait until the others know. */
+  /** Counts a view without waiting for the counter that all processes share. */
   countView(item: Item) {
     item.numViews++
     this.counts.add(`view ${item.id}`, year, Infinity).then(
@@ -138,12 +138,12 @@ export default class Items {
     )
   }
 
-  /** Stores an item with what of its data and picture is new. */
+  /** Stores an item, with its data and thumbnail if they are new. */
   async put(item: Item, data?: Buffer, thumbnail?: Buffer) {
     await this.#store(item.id, () => ({ item, data, thumbnail }))
   }
 
-  /** Changes an item as it is by then: nobody's change is lost, whoever makes one at the same time. */
+  /** Applies a change to the latest version of an item, so that simultaneous changes aren't lost. */
   async change(id: string, work: (item: Item) => Contents) {
     await this.#store(id, () => work(this.#present(id)))
   }
@@ -157,7 +157,7 @@ export default class Items {
     })
   }
 
-  /** Takes over what was stored since the last time, here or by another process. */
+  /** Loads what this or another process has stored since the last call. */
   refresh = shareNext(async () => {
     await this.#readViews()
     const stamp = await this.archive.stamp()
@@ -171,7 +171,7 @@ export default class Items {
     this.#stamp = stamp
   })
 
-  /** They put lists in order, which should be the same for a while whoever answers. */
+  /** Search results are sorted by views, so all processes need nearly the same counts. */
   async #readViews() {
     if (Date.now() - this.#viewsRead < 10_000) return
     this.#viewsRead = Date.now()
@@ -189,10 +189,10 @@ export default class Items {
       const stored: Stored = JSON.parse(String(file.data))
       this.#take(id, stored, since)
     } catch (error) {
-      // Nothing is wrong with the item where the database can't be reached.
+      // If the database can't be reached, the item itself isn't damaged.
       if (error instanceof ServiceFault) throw error
       this.#damaged.add(id)
-      // Whoever changes what it covers takes its place.
+      // Lets the next change to the item overwrite the damaged file.
       this.#known.set(id, since)
       console.error(`The portal's item ${id} can't be read and was skipped:`, (error as Error).message)
     }
@@ -221,7 +221,7 @@ export default class Items {
         }
         const since = await this.archive.update(files, known)
         if (since !== undefined) {
-          // If somebody refreshed meanwhile, what is known is newer.
+          // If a refresh has finished in the meantime, it has loaded a newer version.
           if (this.#known.get(id) === known) this.#take(id, { item, deleted }, since)
           return
         }
@@ -230,7 +230,7 @@ export default class Items {
     })
   }
 
-  /** Whoever changes an item goes on from what the one before has stored. */
+  /** Runs changes one after the other, so that each builds on the one before. */
   #inTurn(work: () => Promise<void>): Promise<void> {
     const done = this.#writing.then(work)
     this.#writing = done.catch(() => {})

@@ -9,7 +9,7 @@ import type Tokens from './Tokens'
 import type Users from './Users'
 import type { User } from './Users'
 
-/** What every operation of the portal works with. */
+/** What all operations of the portal work with. */
 export default interface Portal {
   context: Context
   users: Users
@@ -19,19 +19,19 @@ export default interface Portal {
   groups: Group[]
 }
 
-/** Registers one operation, or a few that belong together, below the portal's address. */
+/** Registers an operation, or a few related ones, under the portal's URL. */
 export type Operation = (server: FastifyInstance, portal: Portal) => void
 
 export const organization = 'demonstration'
 
-/** The user who asks; fails for somebody who isn't signed in. */
+/** The user who sent the request. Throws if the user isn't signed in. */
 export function signedIn(portal: Portal, request: FastifyRequest): User {
   const user = portal.users.find(portal.tokens.userOf(request))
   if (!user) throw new ServiceFault(499, 'Token Required')
   return user
 }
 
-/** The item, if whoever asks may see it. */
+/** Returns an item if the user may read it, and throws otherwise. */
 export function readableItem(portal: Portal, request: FastifyRequest, id: string): Item {
   const user = portal.users.find(portal.tokens.userOf(request))
   const item = portal.items.find(id)

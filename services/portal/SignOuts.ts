@@ -1,12 +1,12 @@
 import type { Archive } from '../stores/Store'
 
-/** The sign-ins that have ended. Each is one person's at one device: elsewhere the same account goes on. */
+/** Sign-ins that have ended. Each belongs to one device: the same account stays signed in on others. */
 export default class SignOuts {
   #ended = new Set<string>()
 
   constructor(
     private archive: Archive,
-    /** Milliseconds after which nothing of a sign-in can still hold. */
+    /** Milliseconds after which all tokens of a sign-in have expired. */
     private longest: number,
   ) {}
 
@@ -14,7 +14,7 @@ export default class SignOuts {
     return this.#ended.has(signIn)
   }
 
-  /** Another process may have ended some since. */
+  /** Another process may have ended sign-ins in the meantime. */
   async refresh() {
     const names = [...(await this.archive.list()).keys()]
     const over = names.filter((name) => !(Number(name.split(' ')[1]) > Date.now()))

@@ -7,27 +7,27 @@ import type SignOuts from './SignOuts'
 import type Users from './Users'
 
 export interface Grant {
-  /** What the token is good for: asking services, asking for a new token, or one sign-in step. */
+  /** What the token is for: using services, getting new tokens, completing a sign-in, or staying signed in. */
   use: 'access' | 'refresh' | 'code' | 'session'
   username: string
-  /** What it comes from: one person at one device. */
+  /** The sign-in that the token comes from: one person on one device. */
   signIn?: string
   /** Milliseconds since 1970 UTC. */
   expires: number
-  /** The only page that may use the token. */
+  /** The only site that may use the token. */
   referer?: string
-  /** The application that asked, and what it must show again to trade its code. */
+  /** The application that requested the code, and what it has to match to exchange it for a token. */
   client?: string
   redirect?: string
   challenge?: string
 }
 
-/** Signed tokens: they hold what they grant, so nothing has to be stored and a restart ends none. */
+/** Signed tokens. They contain what they grant, so nothing has to be stored, and they stay valid after a restart. */
 export default class Tokens {
   constructor(
     private secret: string,
     private users: Users,
-    /** Only who reads more than access tokens needs them. */
+    /** Only needed to read tokens other than access tokens. */
     private signOuts?: SignOuts,
   ) {}
 
@@ -36,13 +36,13 @@ export default class Tokens {
     return `${content}.${this.sign(content, grant).toString('base64url')}`
   }
 
-  /** What a token grants, if it is whole, of this use and not yet expired. */
+  /** What a token grants, or null if it's invalid, expired, or meant for another use. */
   read(token: string | undefined, use: Grant['use']): Grant | null {
     const [content = '', signature = ''] = token?.split('.') ?? []
     const grant = parse(content)
     if (!grant || grant.use !== use || !(grant.expires > Date.now()) || !this.users.find(grant.username))
       return null
-    // With a sign-in ends what others can be had for; requests that are on their way with a token still arrive.
+    // Signing out ends everything that can get new access tokens. Existing ones stay valid for requests in progress.
     if (use !== 'access' && (!grant.signIn || this.signOuts?.has(grant.signIn))) return null
     const expected = this.sign(content, grant)
     const given = Buffer.from(signature, 'base64url')
@@ -53,13 +53,13 @@ export default class Tokens {
     return this.#grantOf(request)?.username ?? null
   }
 
-  /** Tells people apart who are signed in, even with the same account; nothing of others. */
+  /** Tells signed-in users apart, even if they share an account. Undefined if the user isn't signed in. */
   signInOf(request: FastifyRequest): string | undefined {
     try {
       const grant = this.#grantOf(request)
       return grant && `${grant.username} ${grant.signIn ?? grant.expires}`
     } catch {
-      // Whoever answers the request says what is wrong with the token.
+      // The operation itself reports what is wrong with the token.
     }
   }
 
@@ -72,7 +72,7 @@ export default class Tokens {
     return grant
   }
 
-  /** The password is part of the key: changing it ends the user's tokens. */
+  /** The password is part of the key, so changing it invalidates the user's tokens. */
   private sign(content: string, { username }: Grant): Buffer {
     const { password } = this.users.find(username) ?? {}
     return createHmac('sha256', `${this.secret} ${password}`).update(content).digest()
@@ -88,7 +88,7 @@ function parse(content: string): Grant | null {
   }
 }
 
-/** Browsers may shorten a page's address to its host, so only that is compared. */
+/** Browsers may shorten the referring URL to its origin, so only hosts are compared. */
 function comesFrom(request: FastifyRequest, referer: string | undefined): boolean {
   if (!referer) return true
   const page = request.headers.referer ?? request.headers.origin

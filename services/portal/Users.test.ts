@@ -7,7 +7,7 @@ import Users from './Users'
 const settings = readSettings(null)
 const { publisher, viewer } = settings.accounts
 
-test('whoever guesses locks out only himself', async () => {
+test('wrong passwords lock out only the visitor who tried them', async () => {
   const users = new Users(settings, new MemoryCounts())
   const guesses = Array.from({ length: 30 }, (_, index) => users.check('viewer', `guess ${index}`, 'mallory'))
   const answers = await Promise.all(guesses)
@@ -16,7 +16,7 @@ test('whoever guesses locks out only himself', async () => {
   expect(await users.check('viewer', viewer.password, 'vic')).toMatchObject({ key: 'viewer' })
 })
 
-test('a hash is as good as the password that it is of, and no password itself', async () => {
+test("a stored hash accepts its password, but isn't accepted as a password itself", async () => {
   const password = await hashPassword(publisher.password)
   const accounts = { ...settings.accounts, publisher: { ...publisher, password } }
   const users = new Users({ ...settings, accounts }, new MemoryCounts())

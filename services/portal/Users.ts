@@ -37,11 +37,11 @@ const descriptions: Record<Role, Pick<User, 'fullName' | 'role' | 'privileges'>>
   viewer: { fullName: 'Vic Viewer', role: 'org_viewer', privileges: ['portal:user:joinGroup'] },
 }
 
-/** So many wrong passwords of one visitor end his attempts for a minute. */
+/** A visitor who enters this many wrong passwords for an account has to wait for a minute. */
 const mostFailures = 10
 const pause = 60_000
 
-/** The portal's people: the accounts of the settings with what they may do. */
+/** The portal's users: the accounts from the settings, with their privileges. */
 export default class Users {
   readonly all: User[]
 
@@ -61,13 +61,16 @@ export default class Users {
     return !!this.find(username)?.privileges.includes(privilege)
   }
 
-  /** The user whom name and password belong to, or why there is none; others' guesses keep no `visitor` out. */
+  /**
+   * Returns the user with this name and password, or why there is none. Each `visitor` has a separate limit, so that
+   * others can't lock a user out.
+   */
   async check(username = '', password = '', visitor = ''): Promise<User | 'wrong' | 'tooMany'> {
     const user = this.find(username)
     const key = `password ${visitor} ${user?.key ?? ''}`
-    // Counted before the look: many guesses at once are as many as one after the other.
+    // Count the attempt first, so that simultaneous guesses can't exceed the limit.
     if ((await this.counts.add(key, pause, mostFailures)) > mostFailures) return 'tooMany'
-    // A name that nobody has takes as long.
+    // An unknown name takes just as long, so that the time doesn't reveal which names exist.
     const isRight = await isPassword(password, (user ?? this.all[0]).password)
     if (!user || !isRight) return 'wrong'
     await this.counts.forget(key)

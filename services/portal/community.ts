@@ -7,7 +7,7 @@ import page from './page'
 import parseQuery, { wordsOf } from './query'
 import type { User } from './Users'
 
-/** People and their groups. */
+/** Users and groups. */
 const community: Operation = (server, portal) => {
   operation(server, '/community/self', (request) => {
     const user = signedIn(portal, request)
@@ -45,7 +45,7 @@ const community: Operation = (server, portal) => {
 
 export default community
 
-/** Everybody may know who somebody is; what a user may do is told to that user alone. */
+/** Everyone may see who a user is, but only the users themselves see their privileges. */
 export function userRecord(portal: Portal, user: User, asking: User | undefined) {
   const { username, fullName, role, privileges } = user
   const [firstName, lastName] = fullName.split(' ')
@@ -58,7 +58,7 @@ export function userRecord(portal: Portal, user: User, asking: User | undefined)
     access: 'public',
     culture: null,
     region: null,
-    // Without them pages go by their language, whatever the portal's are.
+    // Without this, pages derive the units from their language and ignore the portal.
     units: 'metric',
     thumbnail: null,
     tags: [],

@@ -11,7 +11,7 @@ import drawThumbnail from './thumbnails'
 
 type Named = { id: string; name: string }
 
-/** Reading items: description, data, picture, and what somebody owns. */
+/** Reading items: their description, data, and thumbnail, and the list of a user's items. */
 const content: Operation = (server, portal) => {
   const painter = new StylePainter()
   server.addHook('onClose', () => painter.close())
@@ -60,12 +60,12 @@ const content: Operation = (server, portal) => {
 
 export default content
 
-/** What an item holds, for those who may have it. */
+/** Sends an item's data. The caller checks that the user may read it. */
 export async function dataOf({ items }: Portal, item: Item, request: FastifyRequest, reply: FastifyReply) {
   const data = await items.data(item.id)
   if (!data) throw new ServiceFault(404, 'The item has no data.')
   const given = item.dataType ?? 'application/json'
-  // Whoever adds an item mustn't get a page of this address to run its scripts, or to wear its styles.
+  // Uploaded files mustn't provide scripts or styles for pages on this origin.
   const type = /script|css/i.test(given) ? 'text/plain' : given
   reply.type(type).header('content-security-policy', 'sandbox').header('x-content-type-options', 'nosniff')
   return isText(type) ? data.toString().replaceAll(placeholderOrigin, originOf(request)) : data

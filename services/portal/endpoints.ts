@@ -23,16 +23,16 @@ import registerUserPage from './userPage'
 
 const operations = [self, community, search, content, publish, generate, generateToken, oauth, feeds]
 
-/** Addresses whose answers depend on items: the portal's, hosted services and tasks that read these. */
+/** Routes that depend on items: the portal, hosted services, and geoprocessing tasks. */
 const usesItems = /^\/(portal|demo)(\/|$)|\/GPServer(\/|$)/i
 
-/** Where the portal goes by who has signed in with the browser. */
+/** The portal's routes that depend on who is signed in with the browser. */
 const usesSession = /^\/portal(\/home|$)|\/oauth2\//
 
-/** Items, people and sign-in, all below one address; its older form without `/rest` answers alike. */
+/** Items, users, and sign-in, all under one URL. Its older form without `/rest` works the same way. */
 const portal: Endpoints = (server, context) => {
   const { settings, items } = context
-  // Another process may have changed them since.
+  // Another process may have changed items or services in the meantime.
   server.addHook('onRequest', async ({ routeOptions }) => {
     if (usesItems.test(routeOptions.url ?? ''))
       await Promise.all([items.refresh(), context.catalog.refresh()])

@@ -7,7 +7,7 @@ import toCollection from './feed/toCollection'
 import feeds from './feeds'
 import type Portal from './Portal'
 
-test('places come out of a feed in whatever way it writes them', () => {
+test('locations in a feed are found in every notation', () => {
   const places = [
     '<georss:point>45 -122</georss:point>',
     '<geo:Point><geo:lat>45</geo:lat><geo:long>-122</geo:long></geo:Point>',
@@ -60,7 +60,7 @@ test('places come out of a feed in whatever way it writes them', () => {
   ])
 })
 
-test('a place in two notations is one place, and markup stays markup', () => {
+test('a location that a feed gives in two notations becomes one feature, and markup is preserved', () => {
   const feed = `<feed xmlns:georss="a" xmlns:geo="c"><entry><content type="xhtml"><div>Water at <b>3 m</b>!</div></content>
     <georss:point>45.1234 -122</georss:point><geo:lat>45.12</geo:lat><geo:long>-122.0</geo:long></entry>
     <entry><summary type="xhtml"/><georss:point>44 -122</georss:point></entry>
@@ -83,7 +83,7 @@ test('a place in two notations is one place, and markup stays markup', () => {
 })
 
 test.each(['<content ', '<content type="xhtml">', '<summary type="xhtml">a'])(
-  'a long text of %s is refused without delay',
+  'a feed that only repeats %s is refused without delay',
   (unit) => {
     const begin = performance.now()
     expect(() => toCollection(`<feed>${unit.repeat(1_000_000 / unit.length)}`, false)).toThrow(
@@ -93,7 +93,7 @@ test.each(['<content ', '<content type="xhtml">', '<summary type="xhtml">a'])(
   },
 )
 
-test('holes stay holes, and letters what they are', () => {
+test('polygons keep their holes, and texts keep their special characters', () => {
   const ring = (name: string, posList: string) =>
     `<gml:${name}><gml:LinearRing><gml:posList>${posList}</gml:posList></gml:LinearRing></gml:${name}>`
   const text = `<?xml version="1.0" encoding="ISO-8859-1"?><feed><entry><title>Caf\xe9 \x80 &#8217;</title>
@@ -104,7 +104,7 @@ test('holes stay holes, and letters what they are', () => {
   const [{ attributes, geometry }] = featureCollection.layers[0].featureSet.features
   expect(attributes).toMatchObject({ title: 'Café € ’', description: '<b>&#8217;</b>' })
   const { rings } = geometry as unknown as { rings: number[][][] }
-  // The outer ring runs clockwise, the holes the other way.
+  // The outer ring is clockwise, the holes are counterclockwise.
   expect(rings.map((corners) => corners[1])).toEqual([
     [0, 9],
     [2, 1],
@@ -112,12 +112,12 @@ test('holes stay holes, and letters what they are', () => {
   ])
 })
 
-test('what is no feed is refused', () => {
+test("anything that isn't a feed is refused", () => {
   expect(() => toCollection('<rss><channel>', false)).toThrow(/isn’t valid XML/)
   expect(() => toCollection('<html/>', false)).toThrow('This isn’t a feed.')
 })
 
-test('feeds are read from here and from the open net, not from closed networks', async () => {
+test('feeds can be read from this server, but not from private networks or local files', async () => {
   const services = inject('services')
   // biome-ignore lint/suspicious/noExplicitAny: an answer or a fault
   const ask = async (url: string): Promise<any> =>
@@ -127,7 +127,7 @@ test('feeds are read from here and from the open net, not from closed networks',
   expect((await ask('file:///etc/passwd')).error).toMatchObject({ code: 400 })
 })
 
-test('a feed that leads back here is read once, and one that nobody waits for no longer', async () => {
+test('a feed that redirects back to this server is read only once, and reading stops when the client disconnects', async () => {
   const trustedOrigins: string[] = []
   const server = fastify({ forceCloseConnections: true })
   await feeds(server, { context: { settings: { trustedOrigins } } } as unknown as Portal)
@@ -144,7 +144,7 @@ test('a feed that leads back here is read once, and one that nobody waits for no
   const addressOf = (url: string) => `/rss?url=${encodeURIComponent(url)}`
   trustedOrigins.push(there)
   try {
-    // Under its own name, under another one, and through the net.
+    // By another name of this machine, by the name in the request, and over the network once the URL is trusted.
     for (const name of ['127.0.0.1', 'localhost', '127.0.0.1']) {
       const back = `${there}/${name}:${here.port}/rss?url=${encodeURIComponent(there)}`
       if (asked.length === 2) trustedOrigins.push(here.origin)

@@ -3,7 +3,7 @@ import shapefile, { utm14 } from '../formats/shapefile.fixture'
 
 const address = `${inject('services')}/portal/sharing/rest/content/features/generate`
 const mercator = { targetSR: { wkid: 102100 } }
-/** "Вокзал" and "Театр" in the code page of Cyrillic Windows. */
+/** "Вокзал" and "Театр" in Windows-1251. */
 const names = [
   [194, 238, 234, 231, 224, 235],
   [210, 229, 224, 242, 240],
@@ -31,7 +31,7 @@ async function generate(
   return (await fetch(address, { method: 'POST', body: form })).json()
 }
 
-test('a shapefile becomes features where they belong, with their names in their own letters', async () => {
+test("a shapefile becomes features at the right locations, with names in the file's own encoding", async () => {
   const { featureCollection } = await generate(shapefile(stops))
   const [{ layerDefinition, featureSet }] = featureCollection.layers
   expect(layerDefinition).toMatchObject({
@@ -44,7 +44,7 @@ test('a shapefile becomes features where they belong, with their names in their 
     { OBJECTID: 1, NAME: 'Вокзал' },
     { OBJECTID: 2, NAME: 'Театр' },
   ])
-  // Computed by the geometry service's own means from the same place.
+  // The geometry service converts the same location to these coordinates.
   const [{ geometry }] = featureSet.features
   expect(geometry.x).toBeCloseTo(-10_764_900, -4)
   expect(geometry.y).toBeCloseTo(4_985_000, -4)
@@ -70,7 +70,7 @@ test.each([
     [3.236546, 48.599938],
   ],
 ] as const)(
-  'places in degrees or grads of %s lie where they do by its number',
+  'coordinates in %s are converted like those with its EPSG code',
   async (name, shape, at, place) => {
     const reference = `GEOGCS["GCS_${name}",DATUM["D_${name}",${shape}]`
     const file = shapefile({ points: [[...at]], names: [Buffer.from('here')], reference })
@@ -81,7 +81,7 @@ test.each([
   },
 )
 
-test('a datum that the reference only names is where the register says', async () => {
+test('a datum that the .prj file only names is looked up in the EPSG registry', async () => {
   const reference =
     'PROJCS["Greek_Grid",GEOGCS["GCS_GGRS_1987",DATUM["D_GGRS_1987",SPHEROID["GRS_1980",6378137.0,298.257222101]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",24.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
   const file = shapefile({ points: [[500_000, 4_200_000]], names: [Buffer.from('Athens')], reference })
@@ -91,7 +91,7 @@ test('a datum that the reference only names is where the register says', async (
   expect(geometry.y).toBeCloseTo(37.9501847, 6)
 })
 
-test('shapes come as simple and as round as they are asked for', async () => {
+test('shapes are simplified and rounded as requested', async () => {
   const coordinates = Array.from({ length: 400 }, (_, index) => [
     -96.7 + index / 10_000,
     40.8 + Math.sin(index) / 1e6,
@@ -117,7 +117,7 @@ test('shapes come as simple and as round as they are asked for', async () => {
   expect(path.flat().every(Number.isInteger)).toBe(true)
 })
 
-test('a table with coordinates lies on the map; house numbers that begin with 0 stay as they are', async () => {
+test('a CSV file with coordinates becomes points, and numbers with leading zeros stay text', async () => {
   const csv = 'Name;Lat;Lon;Number;Count\n"Café; north";40.8;-96.7;007;12\nDepot;40.9;-96.8;12;\n'
   const { featureCollection } = await generate(Buffer.from(csv, 'latin1'), {}, 'csv', 'places.csv')
   const [{ featureSet }] = featureCollection.layers
@@ -128,7 +128,7 @@ test('a table with coordinates lies on the map; house numbers that begin with 0 
   expect(featureSet.features[1].attributes.Count).toBeNull()
 })
 
-test('a European table: its separator on a line of its own, decimal commas, thousands with points', async () => {
+test('a European CSV file can have a "sep=" line, decimal commas, and points as thousands separators', async () => {
   const csv = 'sep=;\nOrt;Lat;Lon;Einwohner\nDorf;52,517;13,389;1.137\n'
   const { featureCollection } = await generate(csv, {}, 'csv', 'orte.csv')
   expect(featureCollection.layers[0].featureSet.features[0]).toMatchObject({
@@ -137,7 +137,7 @@ test('a European table: its separator on a line of its own, decimal commas, thou
   })
 })
 
-test('a record that tells no place in degrees stays, without one', async () => {
+test('CSV records without valid coordinates in degrees are kept without a location', async () => {
   const csv = 'Name;xcoordinate;ycoordinate\nHall;13,389;52,517\nDepot;500;91\nPark;;unknown\n'
   const { featureCollection } = await generate(csv, {}, 'csv', 'places.csv')
   const { features } = featureCollection.layers[0].featureSet
@@ -169,7 +169,7 @@ test.each<[string, Uint8Array | string, RegExp, object?, string?]>([
   ['a table without places', 'Name,Size\nDepot,5', /has no locations/, {}, 'csv'],
   ['a table in metres', 'x,y\n694000,4520000', /in degrees/, {}, 'csv'],
   ['half of a GeoJSON file', '{"type": "Feature", "geo', /damaged/, {}, 'geojson'],
-])('%s: the answer says what is wrong', async (_, data, message, publishing, filetype) => {
+])('%s: the response says what is wrong', async (_, data, message, publishing, filetype) => {
   const { error } = await generate(data, publishing, filetype)
   expect(error.message).toMatch(message)
   expect(error.code).toBeLessThan(500)

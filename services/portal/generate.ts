@@ -12,7 +12,7 @@ import usualRenderers from '../maps/usualRenderers'
 import ServiceFault from '../ServiceFault'
 import type { Operation } from './Portal'
 
-/** How a file becomes features; sizes are in the units of `targetSR`. */
+/** How to turn a file into features. Distances are in the units of `targetSR`. */
 interface Publishing {
   name?: string
   targetSR?: object
@@ -25,10 +25,10 @@ interface Publishing {
 
 const fileTypes = ['shapefile', 'csv', 'geojson']
 const mostRecords = 10_000
-/** Of all coordinates. */
+/** The limit for all coordinates of a layer together. */
 const mostNumbers = 1_000_000
 
-/** Turns a zipped shapefile, a CSV or a GeoJSON file into a feature collection, without keeping it. */
+/** Turns a zipped shapefile, a CSV file, or a GeoJSON file into a feature collection, without storing it. */
 const generate: Operation = (server, { context: { database } }) => {
   const reader = new FileReader()
   server.addHook('onClose', () => reader.close())
@@ -145,7 +145,7 @@ async function referenceOf(database: Database, { name, reference }: FileLayer): 
   }
 }
 
-/** Where maps in web Mercator end: the poles lie at infinity. */
+/** The northern edge of web Mercator maps. The poles would be infinitely far away. */
 const northernmost = 85.0511287798066
 
 function offPoles({ type, coordinates }: GeoJson): GeoJson {

@@ -9,7 +9,7 @@ import type { Operation } from './Portal'
 /** The longest life of a token, in minutes. */
 export const longest = 20160
 
-/** Tokens for name and password, and for another server in exchange for a valid one. */
+/** Issues tokens for a name and password, or for another server in exchange for a valid token. */
 const generateToken: Operation = (server, portal) => {
   operation(server, '/generateToken', async (request) => {
     const { username, password, referer, expiration, token, serverUrl } = parametersOf(request)
@@ -18,12 +18,12 @@ const generateToken: Operation = (server, portal) => {
       throw new ServiceFault(400, 'Unable to generate token.', [
         'The user name and password must be posted as a form.',
       ])
-    // Any server may say that it belongs to this portal; only its own get a token of its users.
+    // Any server can claim to belong to this portal, but only those that do get tokens for its users.
     const asked = readURL(serverUrl ?? '')
     if (serverUrl && !(asked && isTrusted(asked.origin, request, portal.context.settings))) {
       throw new ServiceFault(400, 'Unable to generate token.', ['The server does not belong to this portal.'])
     }
-    // Behind a web server that signs in by itself there would be a token now.
+    // A web server that signs users in by itself would return a token here.
     if (!username && !password && !token) return {}
     const grant = token ? portal.tokens.read(token, 'access') : null
     if (token && (!grant || !portal.tokens.userOf(request))) throw new ServiceFault(498, 'Invalid token.')

@@ -9,7 +9,7 @@ import type Portal from './Portal'
 import { mayRead } from './Portal'
 import { sessionUser } from './session'
 
-/** What people find at the portal's own address: its applications and maps, to be opened. */
+/** The portal's home page, with its applications, maps, and services. */
 export default function registerHomePage(server: FastifyInstance, portal: Portal) {
   for (const path of ['/portal', '/portal/home', '/portal/home/index.html']) {
     server.get(path, (request, reply) => sendPage(reply, homePage(portal, request)))

@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify'
 import { operation, originOf } from '../Endpoints'
 
-/** Where a server and the portal say how one signs in to them. */
+/** Describes how to sign in to the servers and the portal. */
 export default function registerInfo(server: FastifyInstance) {
   for (const place of ['/server/rest', '/demo/server/rest', '/portal/sharing/rest', '/portal/sharing']) {
     operation(server, `${place}/info`, (request) => ({

@@ -9,7 +9,7 @@ import type Portal from './Portal'
 import { mayRead } from './Portal'
 import { sessionUser } from './session'
 
-/** Hands out the file of an item to people who look at the portal's pages. */
+/** Lets users of the portal's pages download the file of an item. */
 export default function registerItemFile(server: FastifyInstance, portal: Portal) {
   server.get('/portal/home/file', async (request, reply) => {
     const { id, error } = parametersOf(request)
@@ -20,7 +20,7 @@ export default function registerItemFile(server: FastifyInstance, portal: Portal
       reply.header('content-disposition', `attachment; filename*=UTF-8''${name}`)
       return dataOf(portal, item, request, reply.header('cache-control', 'no-store'))
     }
-    // Who doesn't want to sign in isn't asked again.
+    // Don't ask users again who have just canceled signing in.
     if (!user && !error) return reply.redirect(signInAddress(request))
     const texts = textsFor(request)
     return sendPage(reply.code(404), messagePage(texts, texts.notFound))

@@ -11,7 +11,7 @@ import type Portal from './Portal'
 import { mayRead } from './Portal'
 import { sessionUser } from './session'
 
-/** The page that links to an item lead to. */
+/** The details page of an item. */
 export default function registerItemPage(server: FastifyInstance, portal: Portal) {
   server.get('/portal/home/item.html', (request, reply) => {
     const item = portal.items.find(parametersOf(request).id)
@@ -51,7 +51,7 @@ function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
   )
 }
 
-/** Descriptions come with markup of their own; here their words are enough. */
+/** Descriptions can contain HTML, but this page only shows their text. */
 function plain(markup: string): string {
   return markup.replace(/<[^<>]*>/g, ' ').trim()
 }

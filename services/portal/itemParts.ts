@@ -7,29 +7,29 @@ import { ownPages } from './oauth'
 import type Portal from './Portal'
 import { sessionUser } from './session'
 
-/** What items say that aren't web maps, but hold one that shows them. */
+/** The keyword of items that aren't web maps, but contain one that shows them. */
 export const asMap = 'Online Map'
 
-/** Where the application shows an item, if it can. */
+/** The URL that opens an item in the application, if it can be opened. */
 export function opensAt({ id, type, typeKeywords }: Item): string | undefined {
   if (type === 'Web Map' || (type === 'Feature Service' && typeKeywords.includes(asMap)))
     return `/?config=configs/map.json&${new URLSearchParams({ itemid: id })}`
-  // Only below the portal's own address does it know who is there.
+  // Only under the portal's URL does the application know who is signed in.
   if (type === 'Web Mapping Application') return `/portal/apps/panelview/?${new URLSearchParams({ id })}`
   return undefined
 }
 
-/** Where an item's file can be had, if it is one. */
+/** The URL for downloading an item's file, if it has one. */
 export function fileAt({ id, name, dataType }: Item): string | undefined {
   return name && dataType ? `/portal/home/file?${new URLSearchParams({ id })}` : undefined
 }
 
-/** The page about an item. */
+/** The URL of an item's details page. */
 export function pageOf({ id }: Item): string {
   return `/portal/home/item.html?${new URLSearchParams({ id })}`
 }
 
-/** The address of an item's picture; one that isn't public comes with a token for this page alone. */
+/** The URL of an item's thumbnail. Unless the item is public, it includes a token that only works on these pages. */
 export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbnail, access }: Item): string {
   const path = `/portal/sharing/rest/content/items/${encodeURIComponent(id)}/info/${thumbnail}`
   const user = access === 'public' ? undefined : sessionUser(portal, request)
@@ -39,7 +39,7 @@ export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbna
   return `${path}?${new URLSearchParams({ token: portal.tokens.issue(grant) })}`
 }
 
-/** Who looks at the page, and the way to sign in or out. */
+/** The signed-in user and a button to sign out, or a link to sign in. */
 export function account(portal: Portal, request: FastifyRequest): Markup {
   const texts = textsFor(request)
   const user = sessionUser(portal, request)
@@ -51,7 +51,7 @@ export function account(portal: Portal, request: FastifyRequest): Markup {
     : html`<p class="account"><a href="${signInAddress(request)}">${texts.signIn}</a></p>`
 }
 
-/** Where somebody signs in to come back to this page. */
+/** The URL of the sign-in page, which leads back to the current page. */
 export function signInAddress(request: FastifyRequest): string {
   const back = { client_id: ownPages, redirect_uri: originOf(request) + request.url, response_type: 'none' }
   return `/portal/sharing/rest/oauth2/authorize?${new URLSearchParams(back)}`

@@ -1,7 +1,7 @@
 import { type Item, placeholderOrigin } from './Items'
 import { organization } from './Portal'
 
-/** An item as the portal answers it. */
+/** An item as the portal returns it. */
 export default function itemRecord({ groups: _, dataType: __, ...item }: Item, origin: string) {
   return {
     ...item,

@@ -17,14 +17,14 @@ import type { Grant } from './Tokens'
 
 const day = 24 * 60 * 60_000
 
-/** The client that the portal's own pages are: they go by the session and need no token. */
+/** The client ID of the portal's own pages, which use the session and need no token. */
 export const ownPages = 'portal'
 
-/** The application's callback page, and the same where the application opens one of the portal's items. */
+/** The application's callback page. The portal also runs the application under its own URL, to open items. */
 const callback = '/kesto/oauth-callback.html'
 const ownCallbacks = [callback, `/portal/apps/panelview${callback}`]
 
-/** Sign-in on a page of the portal's own: the application never sees the password. */
+/** Users sign in on a page of the portal, so the application never sees their password. */
 const oauth: Operation = (server, portal) => {
   server.get('/oauth2/authorize', (request, reply) => {
     const { prompt, redirect_uri: redirect = '' } = parametersOf(request)
@@ -87,13 +87,13 @@ const oauth: Operation = (server, portal) => {
     }
   })
 
-  /** Ends what renews the tokens of one sign-in; tokens already given live on until they expire. */
+  /** Ends the session and refresh tokens of one sign-in. Access tokens work until they expire. */
   action(server, '/oauth2/signout', async (request, reply) => {
     const { redirect_uri: redirect, token } = parametersOf(request)
-    // What another site posts comes without the cookie.
+    // Requests from other sites come without the cookie, so they send a token.
     const named = portal.tokens.read(token, 'access')
     const session = sessionOf(portal, request)
-    // Another page of this browser may be somebody else's, who goes on.
+    // If someone else has signed in with this browser since, leave their session alone.
     const isOthers = named && session && named.username !== session.username
     if (!isOthers) dropSession(reply)
     for (const { signIn } of [named, isOthers ? null : session].flatMap((grant) => grant ?? []))
@@ -109,7 +109,7 @@ export default oauth
 
 type Problem = 'unknownApplication' | 'unknownAddress' | 'unknownWay'
 
-/** Why a request for a sign-in must not be answered by sending anybody anywhere. */
+/** Why a sign-in request must be refused instead of redirecting the user anywhere. */
 function problemOf(portal: Portal, request: FastifyRequest): Problem | null {
   const { client_id: client, redirect_uri: redirect, response_type: type } = parametersOf(request)
   const isForOwnPage = client === ownPages && type === 'none'
@@ -129,8 +129,8 @@ function explain(request: FastifyRequest, reply: FastifyReply, problem: Problem)
 }
 
 /**
- * Whether a token may go to an address. That is known as a whole: other pages of the same server may send whoever comes
- * on to any other, with the token.
+ * Whether tokens may be sent to a URL. The whole URL has to match: other pages of the same server may redirect to any
+ * site, and pass the token on.
  */
 function isCallback(portal: Portal, request: FastifyRequest, redirect: string): boolean {
   const url = readURL(redirect)
@@ -147,7 +147,7 @@ function isOwnPage(request: FastifyRequest, redirect: string): boolean {
   return readURL(redirect)?.origin === originOf(request)
 }
 
-/** What the sign-in page sends along as it was asked. */
+/** Parameters that the sign-in page passes on unchanged. */
 const passedOn =
   'client_id redirect_uri response_type state expiration code_challenge code_challenge_method locale'
 
@@ -163,7 +163,7 @@ function grantOf(portal: Portal, request: FastifyRequest, session: Grant): Recor
   if (parameters.response_type === 'token') {
     const { username } = session
     const { origin } = new URL(parameters.redirect_uri)
-    // An application that isn't a page names none with its requests.
+    // Applications that aren't web pages send no referrer.
     const referer = origin === 'null' ? undefined : origin
     const life = minutes(parameters.expiration, 120)
     const { access_token, expires_in } = accessOf(portal, session, life, referer)
@@ -189,7 +189,7 @@ function accessOf(portal: Portal, { username, signIn }: Grant, life: number, ref
   return { access_token: token, expires_in: Math.round(life * 60), username, ssl: false }
 }
 
-/** Leads back to the application: a token goes into the fragment, which no server sees. */
+/** Redirects back to the application. Tokens go into the fragment, which browsers don't send to servers. */
 function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<string, string>) {
   const { redirect_uri: redirect, response_type: type, state } = parametersOf(request)
   const entries = Object.entries(state ? { ...result, state } : result)
@@ -202,8 +202,8 @@ function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<str
 }
 
 /**
- * Leads back to a page of the portal's. The application's pages in this browser go by tokens of their own and hear here
- * who has left: nothing runs in the portal's pages.
+ * Redirects to a page of the portal. On the way, it tells the application's pages in this browser who has signed out:
+ * they have their own tokens, and the portal's pages run no scripts.
  */
 function sayGoodbye(request: FastifyRequest, reply: FastifyReply, left: Grant | null) {
   const userId = left?.username.toLowerCase()

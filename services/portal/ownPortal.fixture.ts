@@ -10,7 +10,7 @@ import delivered from './content/items'
 import portal from './endpoints'
 import Items from './Items'
 
-/** For tests that sign people out: on the portal that all tests share, others would be signed out with them. */
+/** A separate portal for tests that sign users out. On the shared one, this would sign out the users of other tests. */
 export default async function ownPortal() {
   const folder = mkdtempSync(join(tmpdir(), 'portal-'))
   const settings = readSettings(null)

@@ -1,4 +1,4 @@
-/** One page of what was found, as the caller asked for it with `start` (from 1) and `num`. */
+/** One page of the results, as requested with `start` (from 1) and `num`. */
 export default function page<T>(found: T[], parameters: Record<string, string>) {
   const start = Math.max(1, Number.parseInt(parameters.start, 10) || 1)
   const num = Math.min(100, Math.max(0, parameters.num ? Number.parseInt(parameters.num, 10) || 0 : 10))

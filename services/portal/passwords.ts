@@ -1,10 +1,10 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 
 const mark = 'scrypt$'
-/** So that a guess takes a tenth of a second wherever somebody tries it. */
+/** Makes each guess take a tenth of a second, even for attackers who have the hash. */
 const cost = { N: 16384, r: 8, p: 5 }
 
-/** What can be kept in place of a password: it tells whether one is right, and not which. */
+/** Returns a hash that can be stored to check a password without revealing it. */
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(16).toString('base64url')
   return `${mark}${salt}$${(await derive(password, salt)).toString('base64url')}`
@@ -14,7 +14,7 @@ export function isHash(stored: string): boolean {
   return stored.startsWith(mark)
 }
 
-/** Whether a password is the one that is kept, as it is or as its hash. */
+/** Whether a password matches the stored one, which can be plain text or a hash. */
 export async function isPassword(password: string, stored: string): Promise<boolean> {
   if (!isHash(stored)) return timingSafeEqual(digest(password), digest(stored))
   const [salt, hash = ''] = stored.slice(mark.length).split('$')

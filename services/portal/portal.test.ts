@@ -9,7 +9,7 @@ const callback = `${services}/kesto/oauth-callback.html`
 // biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
 type Answer = Record<string, any>
 
-test('a token opens what its user may see, and only from the page it was given to', async () => {
+test('a token gives access to what its user may see, and only from the site that it was issued to', async () => {
   const wrong = await post('/generateToken', { username: publisher.username, password: 'guess' })
   expect(wrong).toMatchObject({ error: { code: 400 } })
   expect(wrong.token).toBeUndefined()
@@ -34,7 +34,7 @@ test('a token opens what its user may see, and only from the page it was given t
   expect(await self('https://elsewhere.example/')).toMatchObject({ error: { code: 498 } })
 })
 
-test('items live from adding to deleting, with rights checked at every step', async () => {
+test('items can be added, shared, changed, and deleted, and every step checks permissions', async () => {
   const own = `/content/users/${publisher.username}`
   const { token } = await post('/generateToken', { ...publisher })
   const other = (await post('/generateToken', { ...viewer })).token
@@ -73,7 +73,7 @@ test('items live from adding to deleting, with rights checked at every step', as
   expect(await get(`/content/items/${id}`)).toMatchObject({ error: { code: 404 } })
 })
 
-test('the base maps are found the way a gallery looks for them', async () => {
+test("the basemap gallery's queries find all basemaps, sorted and page by page", async () => {
   const { basemapGalleryGroupQuery, defaultBasemap } = await get('/portals/self')
   const [group] = (await get('/community/groups', { q: basemapGalleryGroupQuery })).results
   const q = `group:${group.id} AND type:"web map"`
@@ -90,11 +90,11 @@ test('the base maps are found the way a gallery looks for them', async () => {
   expect(new Set(pages.flatMap((page) => page.results.map(({ id }: Answer) => id))).size).toBe(total)
 })
 
-test('services are found as items, at the place that they show', async () => {
+test('services are found as items, by type and by location', async () => {
   const q = 'type:"Feature Service" access:public'
   const { results } = await get('/search', { q })
   expect(results.length).toBeGreaterThan(3)
-  // Others publish some meanwhile, and delete them again.
+  // Other tests publish and delete services at the same time, so look up one that stays.
   const [{ url }] = (await get('/search', { q: `${q} id:world-feature-service` })).results
   expect((await (await fetch(`${url}?f=json`)).json()) as Answer).toHaveProperty('layers')
   const places = async (bbox: string) => (await get('/search', { q: 'id:united-states', bbox })).total
@@ -107,7 +107,7 @@ test.each([
   ['', 'xx, zh-MO;q=0.9', '登入'],
   ['', '*', 'Sign in'],
   ['he-il', 'de', 'dir="rtl"'],
-])('the sign-in page speaks with who comes: %s %s', async (locale, accepted, text) => {
+])('the sign-in page uses the language of the user: %s %s', async (locale, accepted, text) => {
   const question = new URLSearchParams({
     client_id: 'mapping-application',
     response_type: 'token',
@@ -120,7 +120,7 @@ test.each([
   expect(await page.text()).toContain(text)
 })
 
-test('signing in on the page leads back to the application and nowhere else', async () => {
+test('signing in redirects to the application and nowhere else', async () => {
   const asked = {
     client_id: 'mapping-application',
     response_type: 'token',
@@ -149,7 +149,7 @@ test('signing in on the page leads back to the application and nowhere else', as
   }
 })
 
-test('a code is traded once, by the application that began', async () => {
+test('a code can be exchanged for a token only once, and only by the application that requested it', async () => {
   const verifier = 'a-long-random-text-that-only-the-application-knows'
   const challenge = createHash('sha256').update(verifier).digest('base64url')
   const client = { client_id: 'mapping-application', redirect_uri: callback }

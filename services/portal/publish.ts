@@ -9,10 +9,10 @@ import type { User } from './Users'
 
 type Named = { id: string; name: string }
 
-/** What an item holds, a map for one. */
+/** Parameters that may be long: `text` is the item's data, such as a web map. */
 const large = ['text']
 
-/** Adding, changing, sharing and deleting one's own items. */
+/** Adding, changing, sharing, and deleting one's own items. */
 const publish: Operation = (server, portal) => {
   action(
     server,
@@ -90,7 +90,7 @@ const publish: Operation = (server, portal) => {
 
 export default publish
 
-/** Only the owner works below an owner's address. */
+/** The signed-in user. Throws if the URL contains another user's name. */
 function ownerAsking(portal: Portal, request: FastifyRequest): User {
   const user = signedIn(portal, request)
   if (portal.users.find((request.params as Named).name) !== user) throw forbidden()
@@ -116,7 +116,7 @@ function forbidden(): ServiceFault {
   )
 }
 
-/** Takes over what the request names and leaves the rest as it was. */
+/** Applies what the request specifies, and keeps the rest. */
 function described(request: FastifyRequest, item: Item): Contents {
   const parameters = parametersOf(request)
   const origin = originOf(request)
@@ -156,7 +156,7 @@ function described(request: FastifyRequest, item: Item): Contents {
   return { item: changed, data, thumbnail: thumbnail?.data }
 }
 
-/** What a picture is tells its beginning, not its name. */
+/** Detects the image type from the first bytes, because the file name can be wrong. */
 function endingOf(picture: Buffer): string | undefined {
   const start = picture.toString('latin1', 0, 4)
   return start === '\x89PNG' ? 'png' : start.startsWith('\xff\xd8\xff') ? 'jpg' : undefined

@@ -1,28 +1,27 @@
-/** What a search can ask of a record: texts by field, and all that free words are looked up in. */
+/** The texts of a record by field. Words without a field are looked up in all `texts`. */
 export interface Searchable {
-  /** Compared as a whole. */
+  /** Matched as a whole. */
   exact: Record<string, string[]>
-  /** Found by the beginnings of their words; as `wordsOf` writes them. */
+  /** Matched by the beginnings of words. `wordsOf` normalizes them. */
   texts: Record<string, string[]>
 }
 
 export interface Query {
   matches(record: Searchable): boolean
-  /** How many of the words that stand alone such a text has, for ranking what was found. */
+  /** How many of the query's words without a field are in a text, for ranking the results. */
   rank(text: string): number
 }
 
 type Test = (record: Searchable) => boolean
 type Finder = (text: string) => boolean
 
-/** What is nested deeper is passed over, and what comes after so many terms. */
+/** Parts that are nested more deeply are ignored, and so are terms beyond this number. */
 const deepest = 50
 const mostTerms = 1000
 
 /**
- * Reads a search text: words, `field:value`, quotes, parentheses, AND, OR, NOT and `-`. What stands side by
- * side must all hold. People type these texts and programs glue them together, so an operator too many or a
- * parenthesis too few is passed over.
+ * Parses a search text: words, `field:value`, quotes, parentheses, AND, OR, NOT, and `-`. Terms next to each other must
+ * all match. Users type these texts and programs assemble them, so extra operators and missing parentheses are ignored.
  */
 export default function parseQuery(text: string): Query {
   const tokens = text.match(/[()]|-(?=\S)|(?:[^\s()":]+:\s*)?"[^"]*"?|[^\s()"]+/g) ?? []
@@ -81,7 +80,7 @@ export default function parseQuery(text: string): Query {
   function term(token: string): Test | null {
     const [, field = '', rest] = /^(?:([a-z]+):\s*)?(.*)$/is.exec(token)!
     let value = rest
-    // A program may leave a blank after the colon.
+    // Programs may leave a space after the colon.
     if (field && !value && position < tokens.length && !/^[()]$/.test(tokens[position]))
       value = tokens[position++]
     value = value.replaceAll('"', '').trim().toLowerCase()
@@ -101,7 +100,7 @@ export default function parseQuery(text: string): Query {
   while (position < tokens.length) {
     const test = any()
     if (test) tests.push(test)
-    // A closing parenthesis that nothing opened.
+    // Skip a closing parenthesis without an opening one.
     take(/^\)$/)
   }
   return {
@@ -118,13 +117,13 @@ function testOf(field: string, hasWords: Finder, isWhole: Finder): Test {
   }
 }
 
-/** Whether the words begin somewhere in a text that `wordsOf` has written; the last one may go on. */
+/** Finds these words in a row in a text that `wordsOf` has normalized. The last one may be incomplete. */
 function findWords(words: string): Finder {
   const hasPattern = findPattern(` ${wordsOf(words)}`)
   return (text) => hasPattern(` ${text}`)
 }
 
-/** A text as it is searched: its words alone, in small letters. */
+/** Normalizes a text for searching: only the words, in lower case. */
 export function wordsOf(text: string): string {
   return text
     .toLowerCase()
@@ -132,9 +131,9 @@ export function wordsOf(text: string): string {
     .trim()
 }
 
-/** Whether the parts between a pattern's asterisks stand in the text, one after the other. */
+/** Finds the parts between a pattern's asterisks, in this order. */
 function findPattern(pattern: string): Finder {
-  // Between two asterisks anything may stand, nothing as well.
+  // An asterisk matches any text, even an empty one.
   const parts = pattern.split(/\*+/)
   return (text) => {
     let at = 0

@@ -22,7 +22,7 @@ const orders: Record<string, (item: Item) => string | number> = {
   numcomments: () => 0,
 }
 
-/** Finds items that whoever asks may see. */
+/** Searches the items that the user may read. */
 const search: Operation = (server, portal) => {
   operation(server, '/search', async (request) => {
     const user = portal.users.find(portal.tokens.userOf(request))
@@ -33,7 +33,7 @@ const search: Operation = (server, portal) => {
     const ranks = new Map<Item, number>()
     const pause = new Pause()
     for (const item of portal.items.all) {
-      // Each is held against up to a thousand words.
+      // Comparing items with up to a thousand words takes time, so let other requests in between.
       if (pause.isDue) await pause.take()
       const isFound =
         mayRead(portal, item, user) && (!area || touches(item, area)) && query.matches(searchable(item))
@@ -46,7 +46,7 @@ const search: Operation = (server, portal) => {
       if (!order) throw new ServiceFault(400, `Items can't be sorted by "${sortField}".`)
       found.sort((a, b) => compare(order(a), order(b)) * (sortOrder?.toLowerCase() === 'desc' ? -1 : 1))
     } else {
-      // What is named like the words asked for comes first, then what people look at most.
+      // Titles with the most search words come first, then the items with the most views.
       found.sort((a, b) => ranks.get(b)! - ranks.get(a)! || b.numViews - a.numViews)
     }
     const answer = page(found, parameters)
@@ -71,7 +71,7 @@ function touches({ extent }: Item, [west, south, east, north]: number[]): boolea
   return left <= east && right >= west && bottom <= north && top >= south
 }
 
-/** Made once for every state of an item. */
+/** Cached for each version of an item: changed items are new objects. */
 const known = new WeakMap<Item, Searchable>()
 
 function searchable(item: Item): Searchable {
@@ -80,7 +80,7 @@ function searchable(item: Item): Searchable {
   return record
 }
 
-/** Letters of a description that are searched. */
+/** How many characters of a description are searched. */
 const mostSearched = 10_000
 
 function describe(item: Item): Searchable {

@@ -9,7 +9,7 @@ import { placeholderOrigin } from './Items'
 import type Portal from './Portal'
 import { type Operation, organization } from './Portal'
 
-/** The portal's description of itself, and of the user who asks. */
+/** Describes the portal and the signed-in user. */
 const self: Operation = (server, portal) => {
   operation(server, '/portals/self', (request) => describe(portal, request))
   operation(server, `/portals/${organization}`, (request) => describe(portal, request))
@@ -71,7 +71,7 @@ function describe(portal: Portal, request: FastifyRequest) {
       },
       routingUtilities: { url: `${origin}${utilitiesAddress}` },
       analysis,
-      // The same service finds ways and areas, one after the other.
+      // The same service calculates routes and areas, one after the other.
       asyncClosestFacility: analysis,
       asyncServiceArea: analysis,
       asyncVRP: analysis,

@@ -5,13 +5,13 @@ import { signInAddress } from './itemParts'
 import type Portal from './Portal'
 import { sessionUser } from './session'
 
-/** Leads people on to the page of a service that isn't for everybody, once they are signed in. */
+/** Opens the page of a secured service after signing in the user. */
 export default function registerServicePass(server: FastifyInstance, portal: Portal) {
   server.get('/portal/home/service.html', (request, reply) => {
     const origin = originOf(request)
     const { url: wanted = '', error } = parametersOf(request)
     const url = readURL(wanted, origin) ?? new URL('/portal/', origin)
-    // A token is for the services alone, and who doesn't want to sign in isn't asked again.
+    // Tokens are only for services, and users who have canceled signing in aren't asked again.
     if (error || url.origin !== origin || !/^\/(demo\/)?server\/rest\//i.test(url.pathname))
       return reply.redirect('/portal/')
     const user = sessionUser(portal, request)

@@ -6,13 +6,13 @@ import type { User } from './Users'
 
 const day = 24 * 60 * 60_000
 
-/** Browsers give what one port has set to all others of that host, where other services may run. */
+/** The name contains the port, because browsers share cookies between all ports of a host. */
 function cookieOf({ host }: FastifyRequest): string {
   const [port = ''] = /:\d+$/.exec(host) ?? []
   return `portal_user${port.replace(':', '_')}`
 }
 
-/** What the portal's own pages know this browser by; its services go by tokens alone. */
+/** Identifies this browser for the portal's own pages. The portal's services only accept tokens. */
 export function sessionOf(portal: Portal, request: FastifyRequest): Grant | null {
   const found = new RegExp(`(?:^|;\\s*)${cookieOf(request)}=([^;]+)`).exec(request.headers.cookie ?? '')
   return portal.tokens.read(found?.[1], 'session')
@@ -22,7 +22,7 @@ export function sessionUser(portal: Portal, request: FastifyRequest): User | und
   return portal.users.find(sessionOf(portal, request)?.username ?? null)
 }
 
-/** Whoever was signed in with this browser anyway goes on with the same sign-in. */
+/** Signing in again as the same user with the same browser continues the sign-in. */
 export function keepSession(portal: Portal, reply: FastifyReply, { username }: User): Grant {
   const before = sessionOf(portal, reply.request)
   const signIn = before?.username === username ? before.signIn : randomUUID()

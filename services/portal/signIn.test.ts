@@ -25,7 +25,7 @@ interface Device {
   access_token: string
 }
 
-/** What the portal tells a page that asks out of sight who is there. */
+/** What the portal responds to a page that checks in the background who is signed in. */
 async function silently(cookie: string, more = {}): Promise<Record<string, string> | null> {
   const question = new URLSearchParams({ ...client, response_type: 'token', prompt: 'none', ...more })
   const answer = fetch(`${oauth}/authorize?${question}`, { headers: { cookie }, redirect: 'manual' })
@@ -43,7 +43,7 @@ test.each([
   [`${services}/`, false],
   ['https://elsewhere.example/kesto/oauth-callback.html', false],
   ['not an address', false],
-])('a token goes to known pages alone: %s', async (redirect, isKnown) => {
+])('tokens are only sent to known pages: %s', async (redirect, isKnown) => {
   const asked = { ...client, ...viewer, response_type: 'token', redirect_uri: redirect }
   const address = await leadsTo(post('authorize', asked))
   expect(address?.hash.includes('access_token') ?? false).toBe(isKnown)
@@ -56,7 +56,7 @@ test.each([
     'from a page of another site, which has a token and no cookie',
     ({ access_token }: Device) => post('signout', { token: access_token }),
   ],
-])('signing out %s ends what would get new tokens at that device, and nowhere else', async (_, signOut) => {
+])('signing out %s ends what could get new tokens on that device, and on no other', async (_, signOut) => {
   const device = async () => {
     const signedIn = await post('authorize', { ...client, ...viewer, response_type: 'code' })
     const cookie = cookieOf(signedIn)
@@ -75,12 +75,12 @@ test.each([
   await signOut(desk)
   expect(await desk.holds()).toEqual([false, false])
   expect(await crew.holds()).toEqual([true, true])
-  // What is on its way arrives.
+  // Access tokens keep working, so that current requests succeed.
   const self = `${services}/portal/sharing/rest/community/self?f=json&token=${desk.access_token}`
   expect(await (await fetch(self)).json()).toMatchObject({ username: viewer.username })
 })
 
-test('a page signs out its own user, not whoever has signed in with the same browser since', async () => {
+test('a page signs out its own user, not someone who has signed in with the same browser since', async () => {
   const asked = { ...client, response_type: 'token' }
   const first = await leadsTo(post('authorize', { ...asked, ...viewer }))
   const token = new URLSearchParams(first!.hash.slice(1)).get('access_token')!
@@ -91,7 +91,7 @@ test('a page signs out its own user, not whoever has signed in with the same bro
   expect(await silently(cookie)).toMatchObject({ username: publisher.username })
 })
 
-test('a token that a page gets is good for that page alone', async () => {
+test('a token that was issued to a page works only on that site', async () => {
   const redirect_uri = 'http://localhost:5173/kesto/oauth-callback.html'
   const address = await leadsTo(
     post('authorize', { ...client, ...viewer, response_type: 'token', redirect_uri }),
@@ -104,7 +104,7 @@ test('a token that a page gets is good for that page alone', async () => {
     expect(await ask(headers)).toMatchObject({ error: { code: 498 } })
 })
 
-test('the portal knows a user without asking, until that one signs out', async () => {
+test('the portal recognizes users without asking them, until they sign out', async () => {
   expect(await silently('')).toEqual({ error: 'login_required' })
   expect(await silently('', { client_id: 'x' })).toMatchObject({ error: 'invalid_request' })
   expect(await silently('', { redirect_uri: 'https://elsewhere.example/' })).toBeNull()

@@ -4,13 +4,13 @@ import { fill, type Texts } from '../pages/textsFor'
 
 interface SignIn {
   texts: Texts
-  /** What the application asked for, handed on with the form. */
+  /** The application's request, which the form passes on. */
   fields: Record<string, string | undefined>
-  /** Where the way leads back to. */
+  /** The host that the page leads back to. */
   host: string
-  /** Who is signed in already. */
+  /** The name of the user who is already signed in. */
   user?: string
-  /** What was typed before. */
+  /** The name that was entered before. */
   username?: string
   failed?: keyof Texts
 }

@@ -4,7 +4,7 @@ import encode from '../maps/encode'
 
 const [width, height] = [200, 133]
 
-/** Pictures for what has none of its own. */
+/** The default image for items without a thumbnail. */
 export default function registerStaticImages(server: FastifyInstance) {
   server.get('/portal/home/images/desktopapp.png', async (_, reply) => {
     const canvas = createCanvas(width, height)
@@ -12,7 +12,7 @@ export default function registerStaticImages(server: FastifyInstance) {
     context.fillStyle = '#dce6ec'
     context.fillRect(0, 0, width, height)
     context.fillStyle = '#9fb3c1'
-    // Sheets on top of each other.
+    // A stack of layers.
     for (const [index, top] of [76, 58, 40].entries()) {
       context.globalAlpha = 0.5 + 0.25 * index
       context.beginPath()

@@ -30,16 +30,16 @@ const width = 200
 const height = 133
 const earth = 6378137
 
-/** Base maps look much the same from afar; here each shows its land and water, borders and names. */
+/** Basemaps look much the same from afar. Here each shows its land and water, borders, and names. */
 const coast: Item['extent'] = [
   [7, 28],
   [37, 46.5],
 ]
 
-/** Drawn once for every state of an item. */
+/** Cached for each version of an item: changed items are new objects. */
 const drawn = new WeakMap<Item, Promise<Buffer>>()
 
-/** An item without a picture of its own shows its map, drawn by the services that the map names. */
+/** Draws a thumbnail for an item that has none, with the services that its map contains. */
 export default function drawThumbnail(
   server: FastifyInstance,
   portal: Portal,
@@ -48,7 +48,7 @@ export default function drawThumbnail(
 ): Promise<Buffer> {
   let picture = drawn.get(item)
   if (!picture) {
-    // It is for everybody, even if the one whose turn it takes is gone.
+    // Other users need the image, too, so finish it even if this one disconnects.
     picture = runUncancelled(() => draw(server, portal, painter, item))
     drawn.set(item, picture)
     picture.catch(() => drawn.delete(item))
@@ -81,7 +81,7 @@ function isWorldwide({ extent: [low, high] }: Item): boolean {
   return !low || !high || high[0] - low[0] > 180
 }
 
-/** The item's own map, or the one that an application shows. */
+/** The item itself, or the web map that an application shows. */
 async function mapOf(portal: Portal, item: Item): Promise<[Item, Data]> {
   const data = await read(portal, item)
   const shown = data.map?.itemId ? portal.items.find(data.map.itemId) : undefined
@@ -186,7 +186,7 @@ async function drawPicture(
   }
 }
 
-/** The extent in web Mercator, widened to the picture's shape. */
+/** The extent in web Mercator, expanded to the thumbnail's aspect ratio. */
 function boundsOf(extent: Item['extent']): number[] {
   const [[west, south], [east, north]] =
     extent.length === 2
@@ -196,7 +196,7 @@ function boundsOf(extent: Item['extent']): number[] {
           [170, 75],
         ]
   const x = (longitude: number) => (within(longitude, 360) * Math.PI * earth) / 180
-  // The poles lie at infinity.
+  // The poles would be infinitely far away.
   const y = (latitude: number) =>
     earth * Math.log(Math.tan(Math.PI / 4 + (within(latitude, 85) * Math.PI) / 360))
   const middle = [(x(west) + x(east)) / 2, (y(south) + y(north)) / 2]

@@ -10,12 +10,12 @@ import type Portal from './Portal'
 import { sessionUser } from './session'
 import type { User } from './Users'
 
-/** The page that the name of a signed-in user leads to: what is theirs, the latest first. */
+/** The page with the signed-in user's items, the latest first. */
 export default function registerUserPage(server: FastifyInstance, portal: Portal) {
   server.get('/portal/home/user.html', (request, reply) => {
     const user = sessionUser(portal, request)
     if (user) return sendPage(reply, userPage(portal, request, user))
-    // Who doesn't want to sign in isn't asked again.
+    // Don't ask users again who have just canceled signing in.
     return reply.redirect(parametersOf(request).error ? '/portal/' : signInAddress(request))
   })
 }

@@ -5,13 +5,13 @@ import { type Answer, addressOf } from './askServer'
 
 export type Parameters = Record<string, string | number | boolean | undefined>
 
-/** Takes answers for what they should be, whoever fetches them. */
+/** Reads responses and checks that they have the expected type. Subclasses fetch them. */
 export default abstract class AnswerReader {
   constructor(private origin: string) {}
 
   abstract read(address: string, parameters?: Parameters): Promise<Answer>
 
-  /** The path of an address that belongs to these services; none for others. */
+  /** The path of a URL if it belongs to these services. */
   ownPath(address: string): string | undefined {
     const url = addressOf(address)
     return url.origin === this.origin ? url.pathname : undefined

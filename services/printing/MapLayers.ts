@@ -15,17 +15,17 @@ interface Prepared {
   printable: Printable
 }
 
-/** The layers of a printed map, the bottom one first: those that could be read, and the names of the others. */
+/** The layers of a printed map, from bottom to top, and the names of those that couldn't be read. */
 export default class MapLayers {
   readonly missing: string[] = []
-  /** Those that end somewhere on the map, though there may be more. */
+  /** Layers that may lack some of their features on this map. */
   readonly incomplete: string[] = []
   #reasons: string[] = []
   #prepared: Prepared[] = []
 
   constructor(private print: Print) {}
 
-  /** A layer that fails is missing, and whoever prints is told; without any there's nothing to print. */
+  /** Reports layers that fail as missing. If none can be read, there is nothing to print. */
   async read(layers: LayerJson[]): Promise<void> {
     const outcomes = await Promise.allSettled(layers.map((layer) => prepare(layer, this.print)))
     for (const [index, outcome] of outcomes.entries()) {
@@ -40,7 +40,7 @@ export default class MapLayers {
       throw new ServiceFault(400, 'None of the layers on the map could be read.', this.#reasons)
   }
 
-  /** Whose data they show; layers of one house name the same sources. */
+  /** The sources of the data, without duplicates: layers of the same provider repeat them. */
   get sources(): string[] {
     const named = this.#prepared.flatMap(({ printable }) => printable.source?.split(';') ?? [])
     return [...new Set(named.map((source) => source.trim()).filter(Boolean))]
@@ -62,14 +62,14 @@ export default class MapLayers {
       try {
         await printable.paint(context)
       } catch (error) {
-        // Symbols that come with a request may hold anything.
+        // Symbols come from the request and may be invalid.
         this.#lose(layer, error)
       }
       context.restore()
     }
   }
 
-  /** In the order of the request's list; without one, all of them, the topmost first. */
+  /** In the order that the request specifies, or else all layers from top to bottom. */
   async legend({ legendOptions }: LayoutOptions, words: SheetTexts): Promise<LegendLayer[]> {
     const all = this.#prepared.map(({ layer }) => ({ id: layer.id!, subLayerIds: undefined })).reverse()
     const legends = (legendOptions?.operationalLayers ?? all).map(async ({ id, subLayerIds }) => {
@@ -89,7 +89,7 @@ export default class MapLayers {
           .filter(({ items }) => items.length)
         if (!listed.length) return []
         const title = String(found.layer.title || listed[0].name)
-        // What the page or an image service draws is one layer, whatever else it is called.
+        // Layers that the page draws and image layers have a single group, which takes the layer's title.
         const isOne = listed.length === 1 && (isOfPage(found.layer) || isImage(found.layer))
         return [{ title, groups: isOne ? [{ ...listed[0], name: title }] : listed }]
       } catch {
@@ -118,7 +118,7 @@ export default class MapLayers {
   }
 }
 
-/** Heat has no classes, but two ends. */
+/** Heat maps have no classes, only a high and a low end. */
 function itemsOf(group: LegendGroup, layer: LayerJson, words: SheetTexts): LegendItem[] {
   const { drawingInfo } = group.items[0] ?? {}
   if (drawingInfo?.renderer?.type !== 'heatmap') return inOrder(group, layer, words.otherValues)

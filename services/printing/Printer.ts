@@ -6,10 +6,7 @@ import type { Parameters } from './AnswerReader'
 import type { Answers, Order } from './answers'
 import Reader from './Reader'
 
-/**
- * Draws sheets in threads of their own: what comes with a request may take any time to be drawn. What a map's layers
- * hold is read here.
- */
+/** Draws sheets in separate threads, because that may take any time. This thread reads the layers' data. */
 export default class Printer extends Thread {
   constructor() {
     super('printer', new URL('./answers.ts', import.meta.url), {

@@ -39,7 +39,7 @@ function reader(trustedOrigins: string[], signal = new AbortController().signal)
   } as unknown as Run)
 }
 
-test('a closed network answers only where the settings trust it, also by a name or after a move', async () => {
+test('private networks are only reached if the settings trust them, even by name or through a redirect', async () => {
   const address = `http://localhost:${port}/layer`
   await expect(reader([]).json(address)).rejects.toThrow(/private network/)
   expect(asked).toEqual([])
@@ -56,7 +56,7 @@ test('a closed network answers only where the settings trust it, also by a name 
   await expect(trusting.json(`${address}?to=/circle`)).rejects.toThrow(/redirected too many times/)
 })
 
-test('what this machine bears is closed, too, however public its addresses are', async () => {
+test("the machine's own addresses count as private, even if they are public", async () => {
   const borne = ['203.0.113.7', '2606:4700::1']
   const interfaces = vi.spyOn(os, 'networkInterfaces')
   interfaces.mockReturnValue({ eth0: borne.map((address) => ({ address }) as os.NetworkInterfaceInfo) })
@@ -70,7 +70,7 @@ test('what this machine bears is closed, too, however public its addresses are',
   }
 })
 
-test('a spoiled address brings no token into the log', async () => {
+test("the error about an invalid redirect doesn't reveal the token", async () => {
   const spoiled = encodeURIComponent('http://[')
   const failed = reader([`http://localhost:${port}`]).json(
     `http://localhost:${port}/layer?token=secret&to=${spoiled}`,
@@ -80,7 +80,7 @@ test('a spoiled address brings no token into the log', async () => {
   expect(inspect(error)).not.toContain('secret')
 })
 
-test('a form follows its question to another address of the server', async () => {
+test('a form is posted again after a redirect to the same operation, but never to another one', async () => {
   const trusting = reader([`http://localhost:${port}`])
   await trusting.json(`http://localhost:${port}/moved`, { where: 'x'.repeat(3000) })
   expect(asked.splice(-2)).toEqual(['POST /moved', 'POST /moved'])
@@ -91,7 +91,7 @@ test('a form follows its question to another address of the server', async () =>
   expect(asked.splice(-2)).toEqual(['POST /old/delete', 'GET /new/other'])
 })
 
-test('an answer that stops in the middle ends with whoever waits', async () => {
+test('waiting for the rest of a response ends when the request is canceled', async () => {
   const stopper = new AbortController()
   const answer = reader([`http://localhost:${port}`], stopper.signal).json(`http://localhost:${port}/cut`)
   setTimeout(() => stopper.abort(), 50)

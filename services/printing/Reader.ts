@@ -9,16 +9,16 @@ import askServer, { type Answer, addressOf, leadsHere, patience, refused } from 
 
 const longestAddress = 2000
 const mostRequests = 2000
-/** Bytes of all answers to one print. */
+/** The limit for all responses for one print together, in bytes. */
 const largestPrint = 512 * 1024 * 1024
 const mostMoves = 3
 
-/** Who asks, and through what. */
+/** The request that the data is for. */
 type Asked = Pick<Run, 'context' | 'origin' | 'referer' | 'remoteAddress' | 'server' | 'signal'>
 
 /**
- * Reads what a map's layers name. Whoever prints mustn't reach through this server what only this server can reach:
- * it asks its own services, as anybody could, servers that the settings trust, and servers of the open net.
+ * Reads what a map's layers refer to. Users mustn't reach anything through this server that only this server can reach.
+ * So it only sends requests to trusted servers, public servers, and its own services without special rights.
  */
 export default class Reader extends AnswerReader {
   #requests = 0
@@ -38,8 +38,8 @@ export default class Reader extends AnswerReader {
       form.set(name, String(value))
       url.searchParams.delete(name)
     }
-    // A map may name any address, so nothing that an address brings itself is posted, and nothing to an operation
-    // behind whose "?" or "#" the name of the one that is meant was put.
+    // The URLs in a map can't be trusted. Only our own parameters are posted, never those in the URL. Nothing is posted
+    // if a "?" or "#" comes before the operation's name, because the request would reach another operation.
     const isLong = form.toString().length > longestAddress && !/[?#].*\/[\w%.-]+$/s.test(address)
     if (!isLong) append(url, form)
     const answer = await this.#ask(url, isLong ? form : undefined)
@@ -48,7 +48,7 @@ export default class Reader extends AnswerReader {
     return answer
   }
 
-  /** Whether an address leads to these services by another name of their machine. */
+  /** Whether a URL leads to these services by another name of this machine. */
   async #isAlias(url: URL): Promise<boolean> {
     const { origin, server } = this.run
     const { port } = (server.server.address() ?? {}) as Partial<AddressInfo>
@@ -81,7 +81,7 @@ export default class Reader extends AnswerReader {
         : await askServer(next, posted, { isTrusted, referer, signal })
       if (typeof answer !== 'string') return answer
       const moved = addressOf(readURL(answer, next)?.href ?? answer)
-      // What was meant for one server is none of another's business.
+      // Don't pass one server's token on to another.
       if (moved.origin !== next.origin && !isSecured(next, moved)) {
         moved.searchParams.delete('token')
         posted?.delete('token')
@@ -97,13 +97,13 @@ function append(url: URL, form: URLSearchParams) {
   for (const [name, value] of form) url.searchParams.append(name, value)
 }
 
-/** Whether a server leads to its own secure address. */
+/** Whether a redirect leads from HTTP to HTTPS on the same server. */
 function isSecured(from: URL, to: URL): boolean {
   const isSafer = from.protocol === 'http:' && to.protocol === 'https:'
   return isSafer && from.hostname === to.hostname && !from.port && !to.port
 }
 
-/** An answer that never comes holds nobody up for good. */
+/** Rejects if the response doesn't arrive in time, or when the request is canceled. */
 async function within<T>(answer: PromiseLike<T>, stop: AbortSignal): Promise<T> {
   const signal = AbortSignal.any([stop, AbortSignal.timeout(patience)])
   return new Promise<T>((resolve, reject) => {

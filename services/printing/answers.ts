@@ -9,15 +9,15 @@ import type { Layout } from './layouts'
 import type { Format } from './pages'
 
 export interface Order {
-  /** As the request writes it. */
+  /** The map's JSON text from the request. */
   map: string
   layout: Layout | undefined
   format: Format
-  /** The services' own address. */
+  /** The origin of these services. */
   origin: string
 }
 
-/** The services' own, which lives in another thread; one for all prints, so that reference systems stay known. */
+/** The services' database, used through another thread. All prints share it to cache coordinate systems. */
 const database: Database = {
   timeLimit: 0,
   computingLimit: 0,

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import askServer from './askServer'
 
-test('another server hears where a page lies, and nothing of what its address says', async () => {
+test('other servers only receive the origin of the page as the referrer', async () => {
   const server = createServer(({ headers }, response) => response.end(headers.referer ?? 'none'))
   server.listen(0, 'localhost')
   await once(server, 'listening')

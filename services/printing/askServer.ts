@@ -14,9 +14,9 @@ export interface Answer {
 }
 
 export interface Asker {
-  /** Whether the server may lie in a closed network. */
+  /** Whether the server may be on a private network. */
   isTrusted: boolean
-  /** The page that wants the answer; the server hears of its origin alone. */
+  /** The page that requests the data. The server only receives its origin. */
   referer?: string
   signal: AbortSignal
 }
@@ -25,7 +25,7 @@ export interface Asker {
 export const patience = 30_000
 const largestAnswer = 64 * 1024 * 1024
 
-/** Addresses of networks that nobody outside sees. */
+/** Addresses that can't be reached from the internet. */
 const inner = new BlockList()
 for (const [net, length] of [
   ['0.0.0.0', 8],
@@ -40,13 +40,13 @@ for (const [net, length] of [
   ['224.0.0.0', 3],
 ] as const)
   inner.addSubnet(net, length)
-// Only these are given out to the world; within them, some lead back to the addresses above.
+// Only these IPv6 addresses are public, and some of them lead back to the addresses above.
 const outer = new BlockList()
 outer.addSubnet('2000::', 3, 'ipv6')
 inner.addSubnet('2002::', 16, 'ipv6')
 inner.addSubnet('2001::', 32, 'ipv6')
 
-/** Asks a server, by a posted form if there is one. A text is another address to ask, as the server wrote it. */
+/** Sends a GET request, or a POST request if there is a form. Resolves to the new URL if the server redirects. */
 export default function askServer(
   url: URL,
   form: URLSearchParams | undefined,
@@ -75,10 +75,10 @@ export default function askServer(
         headers: {
           ...relayed,
           ...(form && { 'content-type': 'application/x-www-form-urlencoded' }),
-          // Its address may hold a token, and whatever else is nobody's business.
+          // The full URL may contain a token and other private data.
           ...(page && { referer: `${page.origin}/` }),
         },
-        // Looked at when it connects: a name may mean another machine the next time.
+        // Check the address when connecting: the name may lead to another machine the next time.
         lookup: (name, options, done) =>
           lookup(name, { ...options, all: true }, (error, found) => {
             const isClosed = !error && !isTrusted && found.some(({ address }) => isInner(address))
@@ -106,14 +106,14 @@ export default function askServer(
 }
 
 export function addressOf(text: string): URL {
-  // Web maps may leave the protocol to the page.
+  // URLs in web maps may lack the protocol.
   const url = readURL(text) ?? readURL(`https:${text}`)
   if (!url || !/^https?:$/.test(url.protocol)) throw new ServiceFault(400, 'Its address isn’t a web address.')
   url.hash = url.username = url.password = ''
   return url
 }
 
-/** A firewall may hide from the world what this machine shows itself, also by its public addresses. */
+/** The machine's own addresses count as private, even public ones, because a firewall may protect them. */
 function isInner(address: string): boolean {
   if (isOwn(address)) return true
   if (isIP(address) === 4) return inner.check(address)
@@ -124,7 +124,7 @@ function isOwn(address: string): boolean {
   return Object.values(networkInterfaces()).some((known) => known?.some((one) => one.address === address))
 }
 
-/** Whether an address leads to this machine, by whatever name. */
+/** Whether a URL leads to this machine, by any name. */
 export async function leadsHere({ hostname }: URL): Promise<boolean> {
   const found = await lookupAll(hostname.replace(/^\[|\]$/g, ''), { all: true }).catch(() => [])
   return found.some(({ address }) => isOwn(address))

@@ -4,29 +4,29 @@ import type { DrawingInfo } from '../maps/drawing/types'
 import type { FeatureJson } from '../maps/placeFeatures'
 import ServiceFault from '../ServiceFault'
 
-/** A map to print, as web maps and print requests write it: everything but the extent may be missing. */
+/** A map to print, in the format of web maps and print requests. Only the extent is required. */
 export interface Definition {
   mapOptions: {
     extent: { xmin: number; ymin: number; xmax: number; ymax: number; spatialReference?: ReferenceJson }
     spatialReference?: ReferenceJson
-    /** In the map's own measure, as on the screen: that of web Mercator is true at the equator. */
+    /** The scale on the screen. In web Mercator, it's true at the equator. */
     scale?: number
     showAttribution?: boolean
     time?: [from: number | null, to: number | null]
     reader?: ReaderJson
   }
   baseMap?: { baseMapLayers?: LayerJson[] }
-  /** The bottom one first. */
+  /** From bottom to top. */
   operationalLayers?: LayerJson[]
   exportOptions?: { outputSize?: [width: number, height: number]; dpi?: number }
   layoutOptions?: LayoutOptions
 }
 
-/** For whom a map is printed, and what only the page knows of it. */
+/** The reader's language and time zone, and what only the page knows about the map. */
 export interface ReaderJson {
   language?: string
   timeZone?: string
-  /** The sheet's own words. */
+  /** Translations of the texts on the sheet. */
   texts?: Partial<Record<string, unknown>>
   /** Names of layers that the page couldn't send. */
   missing?: string[]
@@ -38,7 +38,7 @@ export interface LayoutOptions {
   copyrightText?: string
   customTextElements?: Record<string, string>[]
   scaleBarOptions?: { metricUnit?: string; nonMetricUnit?: string }
-  /** None lists all layers, an empty list none. */
+  /** Without `operationalLayers`, the legend shows all layers. With an empty list, it shows none. */
   legendOptions?: { operationalLayers?: { id: string; subLayerIds?: (number | string)[] }[] }
 }
 
@@ -71,42 +71,42 @@ export interface LayerJson extends Omit<SublayerJson, 'id'> {
   minScale?: number
   maxScale?: number
   copyright?: string
-  /** What its classes are about, for the legend. */
+  /** What the classes show, such as "Population", for the legend. */
   subject?: string
-  /** Whether somebody has drawn it over the map, so that no texts stand on it. */
+  /** Whether the user drew it on the map. Labels don't cover it. */
   isSketch?: boolean
-  /** The part of the map where it shows; without a side it has no end there. */
+  /** The part of the map where the layer is visible. A missing side means no limit there. */
   clip?: Partial<Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>>
   url?: string
   token?: string
   layerType?: string
   type?: string
-  /** False for one that doesn't follow the map's time. */
+  /** False for a layer that ignores the map's time. */
   timeAnimation?: boolean
-  /** Ids, or names of a WMS. */
+  /** IDs, or names for a WMS. */
   visibleLayers?: (number | string)[]
   layers?: SublayerJson[]
   featureCollection?: { layers?: CollectionJson[] }
-  /** Where the features lie that were sent; elsewhere there may be more. */
+  /** The area whose features the page sent. There may be more elsewhere. */
   covered?: Definition['mapOptions']['extent']
-  /** Whether the page itself lacked some of it. */
+  /** Whether the page itself lacked some features. */
   isIncomplete?: boolean
-  /** The service that has all of what was sent, in the members that a layer has here. */
+  /** The service that has all data, described like a layer. */
   service?: LayerJson
   version?: string
-  /** In which system a WMS draws, by which number it calls that, and whether its places begin with the north. */
+  /** A WMS's coordinate system, the WMS's number for it, and whether its coordinates start with north. */
   reference?: { wkid: number; name?: number; isNorthFirst?: boolean }
-  /** Pictures that a WMS has of its own symbols, the topmost layer's first. */
+  /** The WMS's own legend images, from the top layer to the bottom one. */
   legends?: { name: string; title?: string; url: string }[]
   format?: string
   bandIds?: number[]
   mosaicRule?: object
   renderingRule?: object
   templateUrl?: string
-  /** The style document of vector tiles. */
+  /** The URL of a style document for vector tiles. */
   styleUrl?: string
   tileInfo?: TileInfo
-  /** Of a picture that travels with the request. */
+  /** An image that the page sent, as Base64 text. */
   imageData?: string
   extent?: Definition['mapOptions']['extent']
 }
@@ -116,7 +116,7 @@ export interface TileInfo {
   cols: number
   origin: { x: number; y: number }
   spatialReference?: ReferenceJson
-  /** Some services have names for their levels. */
+  /** `levelValue` is the service's own name for the level. */
   lods: { level: number; resolution: number; levelValue?: string }[]
 }
 
@@ -142,7 +142,7 @@ export function readDefinition(text: string): Definition {
   return { ...read, layoutOptions: readLayoutOptions(read.layoutOptions ?? {}) }
 }
 
-/** Callers may leave out any part, or send nothing in its place. */
+/** Any part may be missing or null. */
 function readLayoutOptions(given: LayoutOptions): LayoutOptions {
   const textOf = (text: unknown) => (text == null ? '' : String(text))
   const recordsIn = <T>(list: T[] | undefined) =>
@@ -157,7 +157,7 @@ function readLayoutOptions(given: LayoutOptions): LayoutOptions {
   }
 }
 
-/** The bottom one first. */
+/** From bottom to top. */
 export function layersOf({ baseMap, operationalLayers }: Definition): LayerJson[] {
   const layers = [baseMap?.baseMapLayers ?? [], operationalLayers ?? []].flat()
   return layers.filter((layer) => layer?.visibility !== false)

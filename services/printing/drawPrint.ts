@@ -16,13 +16,13 @@ import drawScaleBar from './scaleBar'
 import { fill, readTexts, type SheetTexts } from './sheetTexts'
 import { type Box, millimetre, write } from './typeset'
 
-/** The dots of what can't be drawn with lines; a sheet for the wall, too large for them, has fewer. */
+/** Dots per inch for parts that can't be drawn as vectors. Very large sheets have fewer. */
 const finePrint = 200
 const usualDpi = 96
 const usualSize = [800, 1100]
 const ink = '#1d2126'
 
-/** Draws a map on a sheet, or the map alone where there is no layout. */
+/** Draws a map on a sheet, or only the map if there is no layout. */
 export default async function drawPrint(
   definition: Definition,
   given: Layout | undefined,
@@ -55,7 +55,7 @@ export default async function drawPrint(
   const texts = textsOf(layoutOptions, layout, map, layers.sources.join('; '), localeOptions)
   const isNamed = layout && hasText(layout, 'copyright')
   const others = isNamed ? sources.filter((source) => !texts.copyright.includes(source)) : sources
-  // The map alone may be wanted as a picture without any words.
+  // Without a layout, users may want an image without any text.
   const hasNotes = !!layout || mapOptions.showAttribution !== false
   const paintMap = async (context: SKRSContext2D) => {
     context.save()
@@ -92,7 +92,7 @@ export default async function drawPrint(
   return drawPages({ title: texts.title || 'Map', author: texts.author, dpi, pages }, format)
 }
 
-/** In points: a layout has its paper's size, the map alone so many dots. */
+/** In points. A layout has the size of its paper; the map alone has the requested number of dots. */
 function readSize({ exportOptions }: Definition, layout: Layout | undefined) {
   const dpi = Number(exportOptions?.dpi || usualDpi)
   if (!(dpi >= 10 && dpi <= 1200))
@@ -130,7 +130,7 @@ function textsOf(
   }
 }
 
-/** Layers may be missing here, or have been so on the page already. */
+/** Some layers may have been missing on the page already. */
 function notesOf(
   { missing, incomplete }: MapLayers,
   words: SheetTexts,
@@ -163,7 +163,7 @@ function boxOf(lengths: Rectangle): Box {
   return { left, top, width, height }
 }
 
-/** On whole dots: a map between two would be blurred. */
+/** Aligns a box with whole dots, because the map would be blurred otherwise. */
 function onDots({ left, top, width, height }: Box, dpi: number): Box {
   const snap = (points: number) => (Math.round((points * dpi) / 72) * 72) / dpi
   return {

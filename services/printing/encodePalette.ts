@@ -4,19 +4,19 @@ import type { Canvas } from '@napi-rs/canvas'
 import { chunk } from './fineness'
 
 const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
-/** Colours that are told apart, by the upper bits of each channel. */
+/** Colors are distinguished by this many upper bits of each channel. */
 const bits = 5
 const mostColours = 256
 
-/** Colours that share a place in the palette: what each is, and how often it's there. */
+/** Colors that share an entry in the palette. */
 interface Box {
   colours: number[]
-  /** By channel, the widest span first. */
+  /** The channel in which the colors differ most. */
   channel: number
   span: number
 }
 
-/** A PNG of at most 256 colours, a quarter as large; the picture has no transparent parts. */
+/** Encodes an image without transparent parts as a PNG with up to 256 colors, which is a quarter as large. */
 export default async function encodePalette(canvas: Canvas): Promise<Buffer> {
   const { width, height } = canvas
   const { data } = canvas.getContext('2d').getImageData(0, 0, width, height)

@@ -2,7 +2,7 @@ import { crc32 } from 'node:zlib'
 
 const afterHead = 33
 
-/** Tells in the file itself how many dots make an inch: without it, programs print pictures in any size. */
+/** Stores the resolution in the file. Without it, programs print images in any size. */
 export function withFineness(file: Buffer, dpi: number): Buffer {
   if (file[0] === 0x89) {
     const dots = Buffer.alloc(9)
@@ -12,7 +12,7 @@ export function withFineness(file: Buffer, dpi: number): Buffer {
     dots[8] = 1
     return Buffer.concat([file.subarray(0, afterHead), chunk('pHYs', dots), file.subarray(afterHead)])
   }
-  // A JPEG's first segment has a place for it.
+  // The first segment of a JPEG has a field for the resolution.
   if (file.toString('latin1', 6, 10) === 'JFIF') {
     file[13] = 1
     file.writeUInt16BE(Math.round(dpi), 14)
@@ -21,7 +21,7 @@ export function withFineness(file: Buffer, dpi: number): Buffer {
   return file
 }
 
-/** A part of a PNG. */
+/** A chunk of a PNG. */
 export function chunk(type: string, data: Buffer): Buffer {
   const named = Buffer.concat([Buffer.from(type, 'latin1'), data])
   const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)]

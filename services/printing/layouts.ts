@@ -2,12 +2,12 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-/** Millimetres, from the sheet's upper left corner. */
+/** In millimeters, from the top left corner of the sheet. */
 export type Rectangle = [left: number, top: number, width: number, height: number]
 
 interface Placed {
   box: Rectangle
-  /** Of the letters, in points; what needs more room is written smaller. */
+  /** The font size in points. Text that doesn't fit is written smaller. */
   size: number
 }
 
@@ -19,7 +19,7 @@ export interface TextPlace extends Placed {
   color?: string
 }
 
-/** A sheet with the places of what is on it. Anybody can write one: `docs/services/printing.md` says how. */
+/** A sheet, and where its parts go. `docs/services/printing.md` explains how to write one. */
 export interface Layout {
   name: string
   page: [width: number, height: number]
@@ -28,16 +28,16 @@ export interface Layout {
   scaleBar?: Placed
   northArrow?: { box: Rectangle }
   texts?: TextPlace[]
-  /** Further texts that whoever prints may write, with what they say otherwise. */
+  /** More texts that users can enter, with their defaults. */
   customTexts?: Record<string, string>
 }
 
-/** Nothing but the map, in a size of its own. */
+/** The layout that is only the map, in any size. */
 export const mapOnly = 'MAP_ONLY'
 
 const included = fileURLToPath(new URL('./layouts/', import.meta.url))
 
-/** Those that come with the services, and those in `layouts` of the data folder, which win. */
+/** The layouts that come with the services, and those in the data folder's `layouts`, which take precedence. */
 export default function readLayouts(dataFolder: string): Layout[] {
   const layouts = new Map<string, Layout>()
   for (const folder of [included, join(dataFolder, 'layouts')]) {
@@ -77,7 +77,7 @@ function isSize(list: unknown, count: number): boolean {
   )
 }
 
-/** For those who read from right to left: all stands on the other side. */
+/** Mirrors a layout for languages that are read from right to left. */
 export function mirrored({ page, map, legend, scaleBar, northArrow, texts, ...layout }: Layout): Layout {
   const across = ([left, top, width, height]: Rectangle): Rectangle => [
     page[0] - left - width,

@@ -12,7 +12,7 @@ export interface LegendLayer {
   groups: LegendGroup[]
 }
 
-/** One line of the legend, or a few that belong together. */
+/** An entry in the legend, which can have several lines. */
 interface Row {
   lines: string[]
   /** 0 for a layer, 1 for a sublayer, 2 for one of its symbols. */
@@ -26,7 +26,7 @@ interface PlacedRow extends Row {
   top: number
 }
 
-/** What has room in a box, and what is left for the next page. */
+/** The part of a legend that fits into a box, and the rest for the next page. */
 export interface PlacedLegend {
   size: number
   rows: PlacedRow[]
@@ -34,25 +34,25 @@ export interface PlacedLegend {
   height: number
 }
 
-/** Each is measured in many sizes until all have room. */
+/** Longer names are cut off, because each is measured in many font sizes. */
 const longestName = 300
-/** Below that nobody reads a legend on a wall. */
+/** In a smaller font, nobody can read a legend on a wall. */
 const smallest = 7
-/** Points of a line or an area that show what it looks like. */
+/** The points that a line or an area needs to show its pattern. */
 const smallestSwatch = 15
-/** In sizes of the letters: a column's width, and the room between two. */
+/** The minimum width of a column, and the gap between two, relative to the font size. */
 const narrowest = 10.5
 const gap = 1.5
 
 /**
- * Fills columns from the left. Where there's too much, the letters get a little smaller; then sublayers go on in the
- * next column, and then the rest waits.
+ * Fills columns from the left. If there isn't enough room, the font gets a little smaller. If that doesn't help,
+ * sublayers may continue in the next column, and whatever is left goes to the next page.
  */
 export function placeLegend(layers: LegendLayer[], box: Box, wished: number): PlacedLegend {
   let placed: PlacedLegend | undefined
   for (const isWhole of [true, false]) {
     for (let size = wished; size >= smallest; size -= 0.5) {
-      // Few columns are wide and keep names in one line.
+      // Try few columns first: they are wide and keep names on one line.
       const most = Math.max(1, Math.floor((box.width + size * gap) / (size * (narrowest + gap))))
       for (let count = 1; count <= most; count++) {
         placed = place(layers, box, size, { count, isWhole })
@@ -87,7 +87,7 @@ function place(
           rest: restFrom(layers, index, own.slice(0, at)),
           height,
         }
-      // Room above a heading, unless the column begins with it.
+      // Leave room above a heading, unless it starts a column.
       const isFirst = top === 0
       rows.push({
         ...row,
@@ -101,7 +101,7 @@ function place(
   return { size, rows, rest: [], height }
 }
 
-/** The symbols that have no room, with their layers' names once more. */
+/** The symbols that didn't fit, with the names of their layers again. */
 function restFrom(layers: LegendLayer[], index: number, placed: Row[]): LegendLayer[] {
   const done = new Set(placed.map(({ item }) => item))
   const { title, groups } = layers[index]
@@ -113,7 +113,7 @@ function withoutLastHeadings(rows: PlacedRow[]): PlacedRow[] {
   return rows.slice(0, rows.findLastIndex(({ item }) => item) + 1)
 }
 
-/** The end of the rows that stay in one column: a heading has at least one symbol below it. */
+/** The end of the rows that have to stay in one column: a heading needs at least one symbol below it. */
 function endOf(rows: Row[], start: number, isWhole: boolean): number {
   if (rows[start].rank === 2) return start + 1
   const symbol = rows.findIndex(({ rank }, at) => at > start && rank === 2)
@@ -127,7 +127,7 @@ function above({ rank }: Row, size: number): number {
 
 function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Row[] {
   const shown = groups.filter(({ items }) => items.length)
-  // Texts are numbers in some maps.
+  // Some maps contain numbers instead of text.
   const heading = (rank: 0 | 1, text: string): Row => {
     const lines = wrap(String(text).slice(0, longestName), fontOf(rank, size), width)
     return {
@@ -150,7 +150,7 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
     ]
   }
   const isNamed = ({ name }: LegendGroup) => !!name && (shown.length > 1 || name !== title)
-  // One symbol needs no heading: the name stands beside it.
+  // A single symbol needs no heading, because the name is next to it.
   if (shown.length === 1 && shown[0].items.length === 1 && !shown[0].note && !isNamed(shown[0]))
     return [symbol(shown[0].items[0], title)]
   return [
@@ -167,7 +167,7 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
   ]
 }
 
-/** Points below a picture. */
+/** Points below an image. */
 const beneath = 2
 
 /** As large as on the screen, if the column is wide enough. */
@@ -179,7 +179,7 @@ function fontOf(rank: Row['rank'], size: number) {
   return rank === 0 ? { size: size * 1.06, bold: true } : rank === 1 ? { size, italic: true } : { size }
 }
 
-/** Where it is read from the right, all stands on the other side of its box. */
+/** For languages that are read from right to left, everything is on the other side of the box. */
 export async function drawLegend(
   context: SKRSContext2D,
   { rows, size }: PlacedLegend,
@@ -206,7 +206,7 @@ export async function drawLegend(
     context.save()
     context.translate(at(left, side), top)
     context.globalAlpha = item.opacity ?? 1
-    // Symbols that come with a request may hold anything.
+    // Symbols come from the request and may be invalid.
     await drawSymbol(context, item, side).catch(() => {})
     context.restore()
     const textTop = top + (side - size * lineHeight) / 2
@@ -231,14 +231,14 @@ async function drawSymbol(context: SKRSContext2D, item: LegendItem, side: number
     context.fill()
     context.clip()
   }
-  // A piece of a dashed line must show dashes; only markers tell something by their size.
+  // Draw lines and areas large enough to show dashes, and scale them down. Only the size of markers has a meaning.
   const isMarker = !['corvaneSLS', 'corvaneSFS', 'corvanePFS'].includes(symbol.type)
   const whole = isMarker ? side : Math.max(side, smallestSwatch)
   context.scale(side / whole, side / whole)
   await paintSwatch(context, symbol, drawingInfo, whole, 72)
 }
 
-/** White streets are seen on the map's land, but not on paper. */
+/** White streets are visible on the map, but not on paper. */
 function isPale(symbol: MapSymbol): boolean {
   const parts = [symbol, 'outline' in symbol ? symbol.outline : null]
   const colours = parts.flatMap((part) => (part && 'color' in part && part.color ? [part.color] : []))
@@ -246,7 +246,7 @@ function isPale(symbol: MapSymbol): boolean {
   return visible.length > 0 && visible.every(([red, green, blue]) => Math.min(red, green, blue) > 238)
 }
 
-/** What has no room beside the map: on further pages, or below the sheet where there's one page only. */
+/** The entries that don't fit beside the map, on more pages or, for formats with a single page, below the sheet. */
 export function furtherLegends(
   layers: LegendLayer[],
   sheet: { width: number; height: number },
@@ -263,7 +263,7 @@ export function furtherLegends(
   const pages: Page[] = []
   for (let rest = layers; rest.length; ) {
     const placed = placeLegend(rest, box, size)
-    // What fits no page alone never will.
+    // An entry that doesn't fit on an empty page never will.
     if (placed.rest.length === rest.length) break
     rest = placed.rest
     pages.push({

@@ -1,23 +1,23 @@
 import type { LayerJson } from './definition'
 import type { LegendGroup, LegendItem } from './layers/Printable'
 
-/** What services call the symbol of all other values where nobody has named it. */
+/** The services' default label for all other values. */
 const nameless = '<all other values>'
 
-/** Whether the page draws it, and not a service. */
+/** Whether the page draws the layer, instead of a service. */
 export function isOfPage({ url, layerDefinition, featureCollection, service }: LayerJson): boolean {
   return !!service || !!featureCollection || !!layerDefinition || /\/\d+\/?$/.test(url ?? '')
 }
 
 /**
- * The symbols of a layer as the page's own legend has them: classes from the largest on where the page says how they
- * look, and the symbol of all other values last.
+ * Sorts a layer's symbols like the page's legend. Class breaks that the page has defined start with the highest, and
+ * the symbol for all other values is last.
  */
 export default function inOrder({ id, items }: LegendGroup, layer: LayerJson, others: string): LegendItem[] {
   const rest = items.some(({ values }) => values) ? items.find(({ values }) => !values) : undefined
   const isPageLayer = isOfPage(layer)
   const classes = items.filter((item, index) => {
-    // Values that share a name are one thing to the reader.
+    // List values with the same label only once.
     const isNamed = isPageLayer && items.slice(0, index).some(({ label }) => label && label === item.label)
     return item !== rest && !isNamed
   })

@@ -3,7 +3,7 @@ import { type Box, writeLines } from './typeset'
 
 const ink = '#1d2126'
 
-/** Half dark, half light, as on old charts; it turns to where north lies in the map's middle. */
+/** An arrow that is half dark and half light, as on old charts. It points to where north is at the map's center. */
 export default function drawNorthArrow(context: SKRSContext2D, box: Box, degrees: number) {
   const { left, top, width, height } = box
   const reach = Math.min(width, height * 0.7) / 2

@@ -1,7 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { type Box, lineHeight, widthOf, wrap, writeLines } from './typeset'
 
-/** As on the screen: small, in a lower corner of the map, legible on any ground. */
+/** Writes a note as on the screen: small, in a lower corner of the map, and legible on any background. */
 function writeNote(
   context: SKRSContext2D,
   text: string,

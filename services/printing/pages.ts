@@ -7,7 +7,7 @@ import { withFineness } from './fineness'
 export const formats = ['PDF', 'PNG32', 'PNG8', 'JPG', 'GIF', 'SVG'] as const
 export type Format = (typeof formats)[number]
 
-/** A sheet of paper, or a part of one; its measures and what is painted on it are in points. */
+/** A sheet of paper, or a part of one. Its size and everything painted on it are in points. */
 export interface Page {
   width: number
   height: number
@@ -33,12 +33,12 @@ const types: Record<Format, string> = {
 const mostPixels = 60_000_000
 const screen = 96
 
-/** Lines and letters stay what they are; only pictures have dots. */
+/** Whether a format stores lines and letters as vectors. Only its images have a resolution. */
 export function isDrawing(format: Format): boolean {
   return format === 'PDF' || format === 'SVG'
 }
 
-/** The most dots per inch that a page has room for. */
+/** The highest possible resolution for a page, in dots per inch. */
 export function finestFor({ width, height }: { width: number; height: number }): number {
   return Math.floor(72 * Math.sqrt(mostPixels / (width * height)))
 }
@@ -48,7 +48,7 @@ export function checkSize(width: number, height: number, dpi: number) {
   throw new ServiceFault(400, 'The map is too large to print. Use a smaller size or fewer dots per inch.')
 }
 
-/** Pictures have one page: there the others follow below the first. */
+/** Image formats have only one page, so the others follow below the first. */
 export default async function drawPages(document: Document, format: Format) {
   const data = format === 'PDF' ? await drawPdf(document) : await drawPicture(document, format)
   return { type: types[format], data }

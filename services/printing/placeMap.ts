@@ -5,25 +5,25 @@ import ServiceFault from '../ServiceFault'
 import type { Definition } from './definition'
 
 export interface PlacedMap {
-  /** Its scale is the screen's, by which layers show; that of web Mercator holds at the equator. */
+  /** Has the scale of the screen, which determines the visible layers. In web Mercator, it's true at the equator. */
   view: View
-  /** True on the ground in the map's middle, for people to read. */
+  /** The true scale at the center of the map, for people to read. */
   scale: number
-  /** Degrees by which north lies to the right of up. */
+  /** The direction of north, in degrees clockwise from up. */
   north: number
-  /** Whether the scale holds for all of the sheet; on a map of half the world it holds in the middle. */
+  /** Whether the scale is true for the whole sheet. On a map of half the world, it's only true at the center. */
   isEven: boolean
 }
 
 interface Sheet {
-  /** Of the map's frame, in pixels. */
+  /** The size of the map's frame, in pixels. */
   size: [width: number, height: number]
   dpi: number
-  /** Whether people read the scale: one that nobody asked for is then rounded, to show a little more. */
+  /** Whether the scale is printed. If none was requested, it's then rounded up, which shows a little more. */
   isRound: boolean
 }
 
-/** The part of the world that a frame shows, in pixels of its fineness: what the screen shows at the scale asked for. */
+/** Determines what a frame shows: the requested scale around the extent's center, or else the whole extent. */
 export default async function placeMap(
   database: Database,
   { extent, spatialReference, scale: asked }: Definition['mapOptions'],
@@ -42,7 +42,7 @@ export default async function placeMap(
   const { units, north } = await groundAt(database, to, middle)
   const dot = 0.0254 / dpi
   const whole = (Math.max((box[2] - box[0]) / width, (box[3] - box[1]) / height) || 1e-9) / units / dot
-  // Web Mercator, for one, draws Oslo twice as large as the equator.
+  // Web Mercator, for example, draws Oslo twice as large as the equator.
   const stretch = units * (to.geographic ? 111_319.490793 : to.metres)
   const scale = asked ? asked / stretch : isRound ? roundedUp(whole) : whole
   const pixel = scale * dot * units
@@ -63,7 +63,7 @@ function roundedUp(scale: number): number {
   return Math.ceil(scale / step - 1e-6) * step
 }
 
-/** How many of a system's units a metre of the ground is at a place, and where north lies there. */
+/** How many map units are a meter on the ground at a point, and the direction of north there. */
 async function groundAt(database: Database, reference: Reference, [x, y]: readonly [number, number]) {
   const plain = { units: reference.geographic ? 1 / 111_319.490793 : 1 / reference.metres, north: 0 }
   const step = 0.001
@@ -83,7 +83,7 @@ async function groundAt(database: Database, reference: Reference, [x, y]: readon
     .catch(() => [])
   const { up, right, tall, wide, dx, dy } = row ?? {}
   if (!(up && right && tall && wide && Number.isFinite(up * right))) return plain
-  // Degrees are as far apart as people think from north to south alone.
+  // Only from north to south are degrees equally far apart everywhere.
   const units = reference.geographic ? up / tall : Math.sqrt((up * right) / (tall * wide))
   return { units, north: (Math.atan2(dx!, dy!) * 180) / Math.PI }
 }

@@ -26,12 +26,12 @@ interface Wish {
   layout?: string
   extent?: object
   layers?: object[]
-  /** Further parts of the map's record. */
+  /** More members of the map's JSON. */
   map?: object
   options?: object
 }
 
-/** Europe in a small picture, unless something else is asked for. */
+/** By default, prints Europe as a small image. */
 function print({ format = 'PNG32', layout = 'MAP_ONLY', extent, layers = [], map, options }: Wish) {
   const definition = {
     mapOptions: {
@@ -64,7 +64,7 @@ async function pictureOf(answer: Answer) {
   context.drawImage(image, 0, 0)
   const { data } = context.getImageData(0, 0, width, height)
   const at = (x: number, y: number) => [...data.subarray(4 * (y * width + x), 4 * (y * width + x) + 4)]
-  /** The middle of all that has a colour. */
+  /** The center of all pixels with this color. */
   const middleOf = (colour: number[]) => {
     let [count, x, y] = [0, 0, 0]
     for (let i = 0; i < data.length; i += 4) {
@@ -102,11 +102,11 @@ test.each([
   ['web Mercator far in the north', 102100, [1_180_000, 8_390_000], 25],
   ['web Mercator at the equator', 102100, [0, 0], 25],
   ['metres of a zone', 32632, [600_000, 6_650_000], 25],
-])('a ruler measures what the scale says: %s', async (_, wkid, [x, y], length) => {
-  // Two and a half centimetres, at 1:20,000.
+])('distances on paper match the scale: %s', async (_, wkid, [x, y], length) => {
+  // The distance is 25 millimeters at 1:20,000.
   const [scale, dpi] = [20_000, 254]
   const [longitude, latitude] = (await placeOf(x, y, wkid)) as [number, number]
-  // A page asks in the scale of its screen, which holds at the equator.
+  // The page sends the scale on its screen, which is true at the equator.
   const stretch = wkid === 102100 ? 1 / Math.cos((latitude * Math.PI) / 180) : 1
   const view = {
     extent: { xmin: x, ymin: y, xmax: x, ymax: y, spatialReference: { wkid } },
@@ -139,12 +139,12 @@ async function placeOf(x: number, y: number, wkid: number): Promise<number[]> {
   return [geometries[0].x, geometries[0].y]
 }
 
-describe('the map as it was sent', () => {
+describe('printed layers', () => {
   const france = [150, 245] as const
   const spain = [65, 340] as const
   const sea = [20, 200] as const
 
-  test('layers lie in their order, with their clauses, symbols and opacity', async () => {
+  test('layers have the order, filters, symbols, and opacity of the request', async () => {
     const layers = [
       countries(plain(red)),
       countries({ ...plain(blue), definitionExpression: "NAME = 'Spain'" }, { id: 'spain' }),
@@ -158,7 +158,7 @@ describe('the map as it was sent', () => {
     expect([Math.abs(r - 127) < 2, Math.abs(g - 128) < 2, b]).toEqual([true, true, 0])
   })
 
-  test('layers of other servers are asked for their pictures, tiles and features', async () => {
+  test('layers of other servers are printed from their images, tiles, and features', async () => {
     const elsewhere = `${root}/switch/late:1/server/rest/services`
     const clause = { ...plain(red), definitionExpression: "NAME = 'France'" }
     const tiled = {
@@ -176,7 +176,7 @@ describe('the map as it was sent', () => {
     }
   })
 
-  test('tiles are asked for by the names that their levels have', async () => {
+  test('tiles are requested by the names of their levels', async () => {
     const named = {
       id: 'named',
       type: 'WebTiledLayer',
@@ -203,7 +203,7 @@ describe('the map as it was sent', () => {
     expect([at(...spain), at(...france)]).toEqual([red, [255, 255, 255, 255]])
   })
 
-  test('small marks stay on top of large ones where the page has them there', async () => {
+  test('small markers stay above large ones, as on the page', async () => {
     const marks = [
       { ...dot(red), size: 60 },
       { ...dot(blue), size: 20 },
@@ -227,7 +227,7 @@ describe('the map as it was sent', () => {
     expect([at(200, 200), at(225, 200)]).toEqual([blue, red])
   })
 
-  test('texts of all that the page draws lie above it in full colours, and none covers another', async () => {
+  test("labels are in full color above all layers that the page draws, and don't overlap", async () => {
     const named = (N: string, color: number[], more: object) => {
       const symbol = { type: 'corvaneTS', color, font: { size: 60, weight: 'bold' } }
       const layerDefinition = {
@@ -251,7 +251,7 @@ describe('the map as it was sent', () => {
     expect([both.middleOf(red)[0], Math.round(both.middleOf(blue)[0] / 10)]).toEqual([NaN, 20])
   })
 
-  test('vector tiles are drawn by their style, and one without a style is told to be missing', async () => {
+  test('vector tiles are drawn in their style, and reported as missing without one', async () => {
     const styles = `${services}/Streets/VectorTileServer/resources/styles`
     const part = (name: string) => ({ id: name, type: 'VectorTileLayer', styleUrl: `${styles}/${name}.json` })
     const light = await pictureOf(await print({ layers: [part('ground'), part('names')] }))
@@ -262,7 +262,7 @@ describe('the map as it was sent', () => {
     expect(JSON.stringify(answer.messages)).toContain('\\"nothing\\" is missing')
   })
 
-  test('what needs a token is drawn with it, and is told to be missing without', async () => {
+  test('a secured layer is drawn with a token, and reported as missing without one', async () => {
     const url = `${services}/Utilities/WaterNetwork/MapServer`
     const { token } = await post(`${root}/portal/sharing/rest/generateToken`, {
       ...inject('accounts').viewer,
@@ -282,12 +282,12 @@ describe('the map as it was sent', () => {
   })
 })
 
-test('what can’t be drawn is told, and the rest is printed', async () => {
+test("a layer that can't be drawn is reported, and the rest is printed", async () => {
   const nonsense = drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol: { ...dot(red), color: 5 } }])
   const answer = await print({ layers: [nonsense, countries(plain(blue))], map: { layoutOptions: null } })
   expect(answer.messages.at(-1).description).toContain('"drawing" is missing')
   expect((await pictureOf(answer)).at(150, 245)).toEqual(blue)
-  // The map itself says so, too, where words on it are wanted.
+  // The map has a note about it, too, unless it's printed without text.
   const layers = [nonsense, countries(plain(blue))]
   const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
   for (const showAttribution of [true, false]) {
@@ -310,7 +310,7 @@ test.each([
   expect(error.details[0]).toMatch(/private network|isn’t a web address|nothing here/)
 })
 
-test('a PDF has the size of its paper, lines instead of dots, and letters that can be found', async () => {
+test('a PDF has the size of its paper, vectors instead of pixels, and searchable text', async () => {
   const map = { layoutOptions: { titleText: 'Ärger & <Fjord>', legendOptions: { operationalLayers: [] } } }
   const layers = [{ id: 'light', url: `${services}/Light/MapServer` }, countries(plain(blue))]
   const pdf = (await fileOf(await print({ format: 'PDF', layout: 'A3 Landscape', layers, map }))).toString(
@@ -330,7 +330,7 @@ test.each([
   ['JPG', 'ffd8', 'image/jpeg'],
   ['GIF', '47494638', 'image/gif'],
   ['SVG', Buffer.from('<?xml').toString('hex'), 'image/svg+xml'],
-])('%s shows the same map, in its size', async (format, beginning, type) => {
+])('%s shows the same map in the requested size', async (format, beginning, type) => {
   const answer = await print({ format, layers: [countries(plain(red))] })
   expect((await fetch(answer.results[0].value.url)).headers.get('content-type')).toBe(type)
   expect((await fileOf(answer)).toString('hex').startsWith(beginning)).toBe(true)
@@ -340,7 +340,7 @@ test.each([
   expect([r > 245, g < 12, b < 12]).toEqual([true, true, true])
 })
 
-test('the legend has the colours of the map, where layers let others shine through', async () => {
+test('the legend shows transparent layers in the same colors as the map', async () => {
   const sea = { xmin: -16e6, ymin: 1e6, xmax: -15.9e6, ymax: 1.1e6 }
   const layers = [countries(plain(red), { opacity: 0.4 })]
   const { middleOf } = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers }))
@@ -351,12 +351,12 @@ test('the legend has the colours of the map, where layers let others shine throu
   expect(sheet.middleOf(red)[0]).toBeGreaterThan(800)
 })
 
-test('the legend says what classes and colours are about, as on the screen', async () => {
+test('the legend explains classes and colors, as on the screen', async () => {
   const sea = { xmin: -16e6, ymin: 1e6, xmax: -15.9e6, ymax: 1.1e6 }
   const cities = { id: 'cities', title: 'Cities', url: `${services}/World/FeatureServer/0` }
   const borders = { id: 'world', title: 'World', url: `${services}/World/MapServer`, visibleLayers: [1] }
   const heat = { ...cities, layerDefinition: { drawingInfo: { renderer: { type: 'heatmap' } } } }
-  /** How many lines it has: between two, no dot is dark. */
+  /** Counts the lines of the legend: between two lines, no pixel is dark. */
   const linesOf = async (layer: object) => {
     const { at } = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers: [layer] }))
     const rows = Array.from({ length: 300 }, (_, row) => row + 85)
@@ -370,7 +370,7 @@ test('the legend says what classes and colours are about, as on the screen', asy
   expect(await linesOf(heat)).toBe(3)
 })
 
-test('a legend that has no room beside the map goes on below it, whole', async () => {
+test("a legend that doesn't fit beside the map continues below it and is complete", async () => {
   const classes = (count: number) => ({
     type: 'uniqueValue',
     field1: 'NAME',
@@ -400,12 +400,12 @@ test.each([
   expect(error).toMatchObject({ code: 400, message: expect.any(String) })
 })
 
-test('a sheet for the wall is printed, with fewer dots where it has pictures', async () => {
+test('a very large sheet can be printed, with a lower resolution for its images', async () => {
   const map = { exportOptions: { outputSize: [4494, 3179], dpi: 96 } }
   expect((await fileOf(await print({ format: 'PDF', map }))).toString('latin1')).toMatch(/^%PDF/)
 })
 
-test('all features of other servers are there, however few come at once', async () => {
+test('all features of other servers are printed, no matter how few each response contains', async () => {
   const extent = { xmin: -10_769_000, ymin: 4_982_000, xmax: -10_761_000, ymax: 4_988_000 }
   const others = `${root}/switch/late:1/server/rest/services`
   const printed = async (layer: string) => {
@@ -419,7 +419,7 @@ test('all features of other servers are there, however few come at once', async 
   expect(new Set(await Promise.all(kinds.map(printed))).size).toBe(1)
 })
 
-test('a sheet says which layer is there in part, as its server keeps the rest back', async () => {
+test('the sheet names a layer that is incomplete because its server limits the number of features', async () => {
   const url = `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/5`
   const extent = { xmin: -10_769_000, ymin: 4_982_000, xmax: -10_761_000, ymax: 4_988_000 }
   const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
@@ -429,20 +429,20 @@ test('a sheet says which layer is there in part, as its server keeps the rest ba
   expect(JSON.stringify(answer)).toContain('Only 250 features of the layer')
 })
 
-describe('what the screen shows in part', () => {
+describe('a layer that the page has only in part', () => {
   const corner = { xmin: -1e6, ymin: 4e6, xmax: 0, ymax: 5e6 }
   const sent = drawing([{ geometry: { x: -9e5, y: 4.1e6 }, symbol: dot(red) }], { covered: corner })
   const options = { showAttribution: true }
   const note = [160, 28, 28, 255]
 
-  test('comes whole from its service', async () => {
+  test('is read completely from its service', async () => {
     const service = { url: `${services}/World/FeatureServer/2`, layerDefinition: plain(blue) }
     const { at, middleOf } = await pictureOf(await print({ layers: [{ ...sent, service }], options }))
     expect(at(150, 245)).toEqual(blue)
     expect(middleOf(note)).toEqual([Number.NaN, Number.NaN])
   })
 
-  test('is said to be incomplete where there is none, or where that fails', async () => {
+  test('is marked as incomplete if it has no service or the service fails', async () => {
     for (const service of [undefined, { url: `${services}/Nothing/FeatureServer/2` }]) {
       const layers = [{ ...sent, service }]
       const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
@@ -457,7 +457,7 @@ describe('what the screen shows in part', () => {
     }
   })
 
-  test('heat is warmest where most points lie, and dots stay in their areas', async () => {
+  test('can be a heat map or a dot density map of all its features', async () => {
     const colors = [
       [0, 0, 255, 255],
       [255, 0, 0, 255],
@@ -491,7 +491,7 @@ describe('what the screen shows in part', () => {
   })
 })
 
-test('a WMS that doesn’t know the map’s system lies where the map has it, with its legend', async () => {
+test("a WMS that doesn't support the map's coordinate system is reprojected, and has a legend", async () => {
   const extent = { xmin: 3e6, ymin: 1.5e6, xmax: 5e6, ymax: 3.5e6, spatialReference: { wkid: 3035 } }
   const look = { extent, options: { spatialReference: { wkid: 3035 } } }
   const wms = `${root}/server/services/World/MapServer/WMSServer`
@@ -511,7 +511,7 @@ test('a WMS that doesn’t know the map’s system lies where the map has it, wi
     await pictureOf(await print({ ...look, layers: [layer] })),
     await pictureOf(await print({ ...look, layers: [service] })),
   ]
-  // But for names, which each writes where it has room.
+  // Except for labels, which each service places where it has room.
   let different = 0
   for (let x = 0; x < 400; x += 4)
     for (let y = 0; y < 400; y += 4)
@@ -527,7 +527,7 @@ test('a WMS that doesn’t know the map’s system lies where the map has it, wi
   expect(inkOf(complete)).toBeGreaterThan(inkOf(legendless) + 20)
 })
 
-test('a WMS has texts and symbols of the same size on finer paper', async () => {
+test('the text and symbols of a WMS have the same size at a higher resolution', async () => {
   const url = `${root}/server/services/World/MapServer/WMSServer`
   const layers = [{ id: 'wms', type: 'WMS', url, version: '1.3.0', visibleLayers: ['0'] }]
   const inkAt = async (fineness: number) => {
@@ -540,7 +540,7 @@ test('a WMS has texts and symbols of the same size on finer paper', async () => 
   expect(Math.abs(paper / screen - 1)).toBeLessThan(0.2)
 })
 
-test('the portal’s own print tool prints, too', async () => {
+test("the portal's own print tool works, too", async () => {
   const definition = {
     mapOptions: { extent: square(0, 5e6, 1e6) },
     operationalLayers: [countries(plain(red))],
@@ -553,13 +553,13 @@ test('the portal’s own print tool prints, too', async () => {
   expect((await fileOf(answer)).subarray(1, 4).toString()).toBe('PNG')
 })
 
-test('a faint layer is as faint in a drawing', async () => {
+test('a transparent layer is just as transparent in an SVG file', async () => {
   const layers = [drawing([{ geometry: square(-1e6, 4e6, 4e6), symbol: area(red) }], { opacity: 0.5 })]
   const [, green] = (await pictureOf(await print({ format: 'SVG', layers }))).at(200, 200)
   expect(Math.abs(green - 128)).toBeLessThan(3)
 })
 
-test('words stand in the order that the first letter or the symbol tells', async () => {
+test('the first letter determines the direction of a text, unless the symbol specifies it', async () => {
   const weightOf = async (text: string, rightToLeft = false) => {
     const symbol = { type: 'corvaneTS', text, color: red, font: { size: 40 }, rightToLeft }
     const layers = [drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol }])]
@@ -570,7 +570,7 @@ test('words stand in the order that the first letter or the symbol tells', async
   expect(await weightOf('ا WWWW')).toBeLessThan(atRight - 5)
 })
 
-test('a sheet for those who read from the right has all on the other side', async () => {
+test('sheets for right-to-left languages are mirrored', async () => {
   const only = (title: string, color: number[], place: object) => ({
     id: title,
     title,
@@ -586,7 +586,7 @@ test('a sheet for those who read from the right has all on the other side', asyn
       ],
     },
   })
-  // The one fills the map; of the other only the legend tells.
+  // The first layer fills the map. The second one only appears in the legend.
   const layers = [only('Here', red, square(-1e7, -1e7, 3e7)), only('Elsewhere', blue, square(-1.9e7, 0, 10))]
   const middles = async (language: string) => {
     const options = { reader: { language } }
@@ -600,12 +600,12 @@ test('a sheet for those who read from the right has all on the other side', asyn
   expect(symbolThere).toBeCloseTo(1 - symbol, 1)
 })
 
-test('a size without end is refused', async () => {
+test('a sheet that is too large is refused', async () => {
   const { error } = await print({ map: { exportOptions: { outputSize: [1e5, 1e5], dpi: 96 } } })
   expect(error.message).toContain('too large to print')
 })
 
-test('the portal names the service, and the service its layouts with what they have room for', async () => {
+test('the portal lists the print service, and the service lists its layouts and their options', async () => {
   const { helperServices } = await post(`${root}/portal/sharing/rest/portals/self`, {})
   const { executionType, parameters } = await post(helperServices.printTask.url, {})
   expect(executionType).toBe('corvaneExecutionTypeSynchronous')
@@ -620,7 +620,7 @@ test('the portal names the service, and the service its layouts with what they h
   }
 })
 
-test('whoever runs the services adds a layout as a file; a broken one leaves the others', () => {
+test("administrators can add layouts as files, and an invalid file doesn't affect the others", () => {
   const folder = mkdtempSync(join(tmpdir(), 'layouts-'))
   mkdirSync(join(folder, 'layouts'))
   const own = { name: 'Postcard', page: [148, 105], map: [5, 5, 138, 95] }

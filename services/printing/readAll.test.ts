@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type AnswerReader from './AnswerReader'
 import readAll from './readAll'
 
-test('records come with the names of the description, and with dates for its texts', async () => {
+test("records have the field names of the layer's description, and date texts become timestamps", async () => {
   const reader = {
     json: async () => ({
       exceededTransferLimit: false,

@@ -8,7 +8,7 @@ import ServiceFault from '../ServiceFault'
 import type AnswerReader from './AnswerReader'
 import type { Parameters } from './AnswerReader'
 
-/** Requests under way together. */
+/** How many requests run at the same time. */
 const together = 4
 
 interface Description extends Described {
@@ -16,8 +16,8 @@ interface Description extends Described {
 }
 
 /**
- * The records of another server's layer, in the words of its description: all, unless it keeps some back or there are
- * more than `most`.
+ * Reads all records of another server's layer, with the field names of its description. The result isn't whole if the
+ * server holds some back, or if there are more than `most`.
  */
 export default async function readAll<Feature extends RecordJson>(
   reader: AnswerReader,

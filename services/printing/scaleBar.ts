@@ -7,7 +7,7 @@ import { fill, type SheetTexts } from './sheetTexts'
 import { type Box, lineHeight, widthOf, writeLines } from './typeset'
 
 const ink = '#1d2126'
-/** As browsers name them. */
+/** The units' names in `Intl`. */
 const units = {
   corvaneKilometers: 'kilometer',
   corvaneMeters: 'meter',
@@ -23,7 +23,7 @@ interface Scale {
   localeOptions: LocaleOptions
 }
 
-/** The scale in words, and as a bar of round metric lengths above one of miles or feet. */
+/** Writes the scale, and draws a metric scale bar above one in miles or feet. */
 export default function drawScaleBar(
   context: SKRSContext2D,
   { left, top, width }: Box,
@@ -71,7 +71,7 @@ export default function drawScaleBar(
       if (!Number.isInteger(part)) continue
       const number = textOf(value)
       const label = part === count ? textOf(value, unit.name) : number
-      // The number stands at the end of its part, and the unit behind it as it is read.
+      // Center the number at the end of its part. The unit follows it in reading direction.
       const wide = widthOf(number, { size: labelSize })
       const x = part ? left + part * length - wide / 2 : left
       const place = { left: x, top: labelTop, width: wide, height: 0 }
@@ -80,14 +80,14 @@ export default function drawScaleBar(
   }
 }
 
-/** The smaller unit where the larger one would only have fractions. */
+/** The smaller unit if the larger one would only have fractions. */
 function unitFor(name: string | undefined, metres: number, [large, small]: [UnitName, UnitName]) {
   const usual = metres < metresOf(large)! ? small : large
   const unit = name && Object.hasOwn(units, name) ? (name as UnitName) : usual
   return { metres: metresOf(unit)!, name: units[unit] }
 }
 
-/** Of the round steps that go two to five times into a length, the one that gets farthest. */
+/** Of the round steps that fit two to five times into a length, the one that covers most of it. */
 function roundStep(longest: number): number {
   const power = 10 ** Math.floor(Math.log10(longest))
   const steps = [0.2, 0.5, 1, 2]

@@ -1,4 +1,4 @@
-/** The sheet's own words; a page brings those of its language. */
+/** The texts on the sheet. The page sends translations. */
 const english = {
   scale: 'Scale ${scale}',
   scaleInMiddle: 'Scale ${scale} at map center',
@@ -22,7 +22,7 @@ export function readTexts(given: Partial<Record<string, unknown>> | null | undef
   return { ...english, ...Object.fromEntries(own) }
 }
 
-/** Fills the places of a text, such as "${scale}". */
+/** Replaces placeholders such as "${scale}" in a text. */
 export function fill(text: string, values: Record<string, string>): string {
   return text.replace(/\$\{(\w+)\}/g, (_, name) => (Object.hasOwn(values, name) ? values[name] : ''))
 }

@@ -2,10 +2,10 @@ import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import directionOf from '../../rules/texts/directionOf'
 import { type Font, fontText } from '../maps/drawing/fonts'
 
-/** Of a line, in sizes of its letters. */
+/** Relative to the font size. */
 export const lineHeight = 1.22
 
-/** Points of a millimetre. */
+/** Points per millimeter. */
 export const millimetre = 72 / 25.4
 
 export type Box = { left: number; top: number; width: number; height: number }
@@ -18,15 +18,15 @@ export interface Style extends Font {
 const ruler = createCanvas(1, 1).getContext('2d')
 
 export function widthOf(text: string, font: Font): number {
-  // Letters are measured large: small ones would be rounded.
+  // Measure at a large size, because the widths of small letters are rounded.
   ruler.font = fontText({ ...font, size: 100 })
   return (ruler.measureText(text).width * font.size) / 100
 }
 
-/** No sheet has room for more letters of one text. */
+/** Longer texts don't fit on any sheet. */
 const longestText = 3000
 
-/** Breaks a text into lines of a width, between words, or within those that are longer. */
+/** Wraps a text between words, or within words that are longer than a line. */
 export function wrap(text: string, font: Font, width: number): string[] {
   return text
     .slice(0, longestText)
@@ -57,7 +57,7 @@ export function wrap(text: string, font: Font, width: number): string[] {
     })
 }
 
-/** Writes a text into a box: smaller, and in more lines, until all of it has room. */
+/** Writes a text into a box, with a smaller font if it doesn't fit. */
 export function write(context: SKRSContext2D, text: string, box: Box, style: Style) {
   if (!text.trim()) return
   let size = style.size

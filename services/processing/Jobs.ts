@@ -12,11 +12,11 @@ export interface Message {
   description: string
 }
 
-/** Letters of a message: names in it may be as long as a request. */
+/** The maximum length of a message. Names in it can be as long as a request. */
 const longestMessage = 1000
 
 export function messageOf(type: 'Informative' | 'Warning' | 'Error', text: string): Message {
-  // A mere part of a text keeps the whole of it in memory.
+  // A substring would keep the whole text in memory.
   const description =
     text.length > longestMessage ? structuredClone(`${text.slice(0, longestMessage)}…`) : text
   return { type: `corvaneJobMessageType${type}`, description }
@@ -26,10 +26,10 @@ type State = 'Submitted' | 'Executing' | 'Succeeded' | 'Failed' | 'Cancelling' |
 
 export type Results = Record<string, unknown>
 
-/** A run of a task that nobody waits for with an open request. */
+/** A run of a task that no open request waits for. */
 export interface Job {
   id: string
-  /** The service's and the task's name. */
+  /** The names of the service and the task. */
   task: string
   state: State
   messages: Message[]
@@ -38,50 +38,50 @@ export interface Job {
   ended: number
 }
 
-/** A job of this process. */
+/** A job that this process runs. */
 export interface OwnJob extends Job {
-  /** Characters of its results. */
+  /** The length of its results in characters. */
   size: number
-  /** Who has submitted it. */
+  /** Who submitted the job. */
   visitor?: string
   stopper: AbortController
 }
 
 type Work = (job: OwnJob, begin: () => void) => Promise<Results>
 
-/** What other processes read of a job: its results are the data. */
+/** What other processes can read about a job. `data` contains its results. */
 export type Notice = Omit<Job, 'results'> & { data: Buffer }
 
 export interface Limits {
-  /** Jobs that are remembered, those that run included. */
+  /** The maximum number of stored jobs, including running ones. */
   jobs: number
-  /** Characters of all results together; files are kept elsewhere. */
+  /** Characters of all results together. Files are stored elsewhere. */
   size: number
-  /** Milliseconds for which an ended job is remembered. */
+  /** How long finished jobs are stored, in milliseconds. */
   age: number
-  /** Milliseconds that a job may take once its turn has come. */
+  /** How long a job may run, in milliseconds. Waiting in the queue doesn't count. */
   time: number
 }
 
 /**
- * In milliseconds: how soon a job tells other processes what is new, how often it says that it still runs, and how
- * long they believe it.
+ * In milliseconds: how soon a job reports news to other processes, how often it reports that it's still running, and
+ * how long they wait for such a report.
  */
 const [interval, sign, patience] = [300, 5000, 30_000]
 
-/** What was submitted, from then on until it's forgotten: old jobs go first, running ones stay. */
+/** Submitted jobs. Finished ones are deleted when they are old or there's no more room; running ones stay. */
 export default class Jobs {
   #jobs = new Map<string, OwnJob>()
   #reports = new Set<Promise<void>>()
   #isClosing = false
 
-  /** On the board, processes tell each other of their jobs; one that is alone needs none. */
+  /** Processes share their jobs on the board. A single process doesn't need one. */
   constructor(
     private limits: Limits,
     private board?: TableStore<Notice>,
   ) {}
 
-  /** The work tells when it begins: until then the job waits for its turn. */
+  /** `work` reports when it begins. Until then, the job waits for its turn. */
   async submit(task: string, work: Work, visitor?: string): Promise<OwnJob> {
     this.#forget()
     if (this.#jobs.size >= this.limits.jobs)
@@ -115,7 +115,7 @@ export default class Jobs {
     return job
   }
 
-  /** Answers the job as it is then: its end may follow at once. */
+  /** Returns the job in its current state, although it may end right after that. */
   async cancel(job: Job): Promise<Job> {
     if (job.ended) return job
     const cancelled: Job = { ...job, state: 'Cancelling' }
@@ -125,7 +125,7 @@ export default class Jobs {
     return cancelled
   }
 
-  /** Nothing runs on after the services' end. */
+  /** Nothing may keep running after the services have closed. */
   async close() {
     this.#isClosing = true
     for (const job of this.#jobs.values()) this.#stop(job)
@@ -138,7 +138,7 @@ export default class Jobs {
     job.stopper.abort(new ServiceFault(400, 'The job was canceled.'))
   }
 
-  /** Goes on until the others know how the job has ended, even if the database is away for a while. */
+  /** Continues until other processes know how the job has ended, even if the database is unavailable for a while. */
   async #report(job: OwnJob, end: Promise<void>, board: TableStore<Notice>) {
     let told = { news: '', at: 0 }
     for (;;) {
@@ -176,7 +176,7 @@ export default class Jobs {
       signal.addEventListener('abort', () => reject(signal.reason), { once: true })
     })
     try {
-      // A task that doesn't stop by itself has nobody to answer to any more.
+      // Don't wait for tasks that don't stop by themselves.
       const finish = async () => {
         const results = await work(job, begin)
         return { results, size: (await writeAnswer(results)).length }
@@ -194,7 +194,7 @@ export default class Jobs {
     } finally {
       clearTimeout(timer)
       job.ended = Date.now()
-      // Whoever still listens would hold on to what the task was given.
+      // Remaining listeners would keep the task's input in memory.
       job.stopper.abort()
       this.#forget()
     }
@@ -205,7 +205,7 @@ export default class Jobs {
     const ended = [...this.#jobs.values()].filter((job) => job.ended).sort((a, b) => a.ended - b.ended)
     const isOld = (job: Job) => Date.now() - job.ended > age
     for (const { id } of ended.filter(isOld)) this.#jobs.delete(id)
-    // One without results takes a place, too.
+    // Jobs without results take up room, too.
     const kept = ended
       .filter((job) => !isOld(job))
       .map(({ id, size, visitor }) => ({ id, size: Math.max(size, most / jobs), visitor }))

@@ -9,7 +9,7 @@ import type { FeatureJson } from '../maps/placeFeatures'
 import type { Order } from '../printing/answers'
 import type Printer from '../printing/Printer'
 
-/** A file by its address, or by the number that it got when it was uploaded. */
+/** A file, by its URL or by the ID of its upload. */
 export interface FileValue {
   url?: string
   itemID?: string
@@ -24,7 +24,7 @@ export interface FeatureSet {
   features: FeatureJson[]
 }
 
-/** The kinds of values that tasks take and give, by their names in a request. */
+/** The data types of inputs and outputs, by their names in requests. */
 interface Kinds {
   GPString: string
   GPBoolean: boolean
@@ -52,20 +52,20 @@ export interface Parameter {
   label: string
   dataType: DataType
   description?: string
-  /** What those that belong together stand under. */
+  /** The heading above related parameters. */
   category?: string
-  /** What a set of features or records holds, as far as it's known before. */
+  /** What a set of features or records contains, if it's known in advance. */
   geometryType?: GeometryTypeName
   fields?: FileField[] | ((context: Context) => Fields)
-  /** How features look on the map of the results. */
+  /** How features are drawn on the map of the results. */
   renderer?: Renderer
 }
 
 export interface Input extends Parameter {
   optional?: true
-  /** What counts where a request names nothing. */
+  /** The default value. */
   value?: string | number | boolean | object
-  /** Nothing else is taken; a list that may change is read at every request. */
+  /** The only allowed values. A function is called for every request, because its list may change. */
   choices?: readonly string[] | ((context: Context) => string[])
 }
 
@@ -75,48 +75,48 @@ type Outputs = Record<string, Parameter>
 export type Given<I extends Inputs> = {
   [Name in keyof I]: ValueOf<I[Name]['dataType']> | (I[Name] extends { optional: true } ? undefined : never)
 }
-/** A text may travel as the record that it would be the text of; what there isn't is left out of the answer. */
+/** Text can also be returned as the record that it represents. Undefined results are omitted from the response. */
 type Results<O extends Outputs> = {
   [Name in keyof O]:
     | (O[Name]['dataType'] extends 'GPString' ? string | object : ValueOf<O[Name]['dataType']>)
     | undefined
 }
 
-/** One run of a task: what it may use, and how it reports. */
+/** A run of a task: what it can use, and how it reports. */
 export interface Run {
   server: FastifyInstance
   context: Context
-  /** The address that the request came to, without a slash at its end. */
+  /** The origin that the request was sent to, without a slash at the end. */
   origin: string
-  /** Who asks. */
+  /** The signed-in user. */
   user: string | null
-  /** Where the request comes from. */
+  /** The client's IP address. */
   remoteAddress: string
-  /** The page that asks: some tokens are good for it alone. */
+  /** The page that sent the request. Some tokens are only valid for its site. */
   referer?: string
-  /** The one of some languages that whoever asks reads. */
+  /** Selects the language that the user prefers from a list. */
   languageOf(names: string[]): string
-  /** The reference system that features are wanted in, as a request writes it. */
+  /** The requested coordinate system of features, as written in the request. */
   outSR?: string
-  /** Tells that the work begins, where a service has turns of its own. */
+  /** Reports that the work begins, if the service has its own queue. */
   begin(): void
-  /** Tells the task to stop: nobody waits for it any longer. */
+  /** Aborted when the task should stop, because nobody is waiting for it anymore. */
   signal: AbortSignal
-  /** Tells those who wait how far it is, and afterwards what happened. */
+  /** Adds a message about the progress. */
   say(text: string): void
-  /** Tells what isn't as it was asked for. */
+  /** Adds a warning about something that differs from the request. */
   warn(text: string): void
-  /** Draws a map for paper. */
+  /** Draws a map for printing. */
   print(order: Omit<Order, 'origin'>): ReturnType<Printer['print']>
-  /** Keeps a file for a while and answers its address. */
+  /** Stores a file for a while and returns its URL. */
   keep(file: { name: string; type: string; data: Buffer }): Promise<string>
-  /** Fetches a file that a value names. */
+  /** Loads the file that a value refers to. */
   open(file: FileValue): Promise<{ name: string; data: Buffer }>
-  /** The records of a table, a GeoJSON file or a zipped shapefile. */
+  /** Reads the records of a table, a GeoJSON file, or a zipped shapefile. */
   layers(file: FileValue): Promise<FileLayer[]>
-  /** The same of records that came without a file. */
+  /** Like `layers`, but for records that were sent without a file. */
   records(name: string, features: FileFeature[]): Promise<FileLayer[]>
-  /** The first band of a GeoTIFF. */
+  /** Reads the first band of a GeoTIFF. */
   raster(file: FileValue): Promise<GeoRaster>
 }
 
@@ -125,31 +125,31 @@ export interface Task<I extends Inputs = Inputs, O extends Outputs = Outputs> {
   description: string
   inputs: I
   outputs: O
-  /** Whether it answers soon and leaves nothing, so that a mere address may ask it. */
+  /** Whether it responds quickly and changes nothing, so that GET requests are allowed. */
   isQuestion?: true
-  /** What a user must be allowed to run it; without any, everybody may. */
+  /** The privileges that users need to run the task. Without any, everyone can run it. */
   privileges?: string[]
   run(values: Given<I>, run: Run): Results<O> | Promise<Results<O>>
 }
 
-/** A geoprocessing service: some tasks under one address. */
+/** A geoprocessing service: several tasks under one URL. */
 export interface TaskService {
   /** Path below `rest/services`. */
   name: string
   description: string
-  /** Whether callers had better submit jobs than wait; both work. */
+  /** Whether clients should submit jobs instead of waiting for the response. Both work. */
   byJobs?: true
-  /** Whether its tasks take turns where their work is done, and not with those of other services. */
+  /** Whether its tasks are queued where their work is done, separately from those of other services. */
   hasOwnTurns?: true
-  /** Whether callers had better look at a job's results as a map than draw them. */
+  /** Whether clients should show a job's results as a map image instead of drawing them. */
   hasMap?: true
-  /** If not that of the other services; before 10.1 there were no uploads. */
+  /** If it differs from the other services. Uploads need version 10.1 or later. */
   version?: number
-  /** By the names in their addresses. */
+  /** By their names in URLs. */
   tasks: Record<string, Task>
 }
 
-/** Describes a task; what it is given follows from its inputs. */
+/** Describes a task. The types of its values are inferred from its inputs. */
 export default function task<const I extends Inputs, const O extends Outputs>(description: Task<I, O>): Task {
   return description as unknown as Task
 }

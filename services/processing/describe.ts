@@ -18,13 +18,13 @@ export function describeService(service: TaskService) {
   }
 }
 
-/** Files come with a request of their own, for tasks that read any. */
+/** Files are uploaded in a separate request, for services with tasks that read any. */
 export function takesUploads({ tasks, version = currentVersion }: TaskService): boolean {
   const inputs = Object.values(tasks).flatMap((task) => Object.values(task.inputs))
   return version >= 10.1 && inputs.some(({ dataType }) => /GP(DataFile|RasterDataLayer)$/.test(dataType))
 }
 
-/** `address` is the task's own: its page tells people how to use it. */
+/** `address` is the URL of the task, whose page also serves as its help. */
 export function describeTask(service: TaskService, name: string, context: Context, address: string) {
   const { label, description, inputs, outputs }: Task = service.tasks[name]
   return {
@@ -62,7 +62,7 @@ function describeParameter(name: string, { label, dataType, description = '', ca
   return { name, displayName: label, description, dataType, category }
 }
 
-/** Tells what features or records are like without having any. */
+/** An empty set that describes the features or records of a parameter. */
 function emptySet({ dataType, geometryType, fields = [] }: Parameter, context: Context) {
   if (dataType !== 'GPFeatureRecordSetLayer' && dataType !== 'GPRecordSet') return null
   const places = geometryType && { geometryType, spatialReference: { wkid: 102100, latestWkid: 3857 } }

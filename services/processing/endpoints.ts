@@ -22,12 +22,12 @@ import taskPage from './taskPage'
 import { createUploads, registerUploads } from './uploads'
 
 const hour = 3_600_000
-/** Letters of all messages of a run, which are kept as long as its results. */
+/** The maximum length of all messages of a run, because they are stored as long as its results. */
 const mostTold = 50_000
 
-/** Geoprocessing services: tasks that work something out, at once or as jobs. */
+/** Geoprocessing services: tasks that calculate something, either immediately or as jobs. */
 const endpoints: Endpoints = (server, context) => {
-  // Jobs may take minutes: whoever waits for an answer doesn't stand behind them.
+  // Jobs can take minutes, so requests that wait for a response have their own queue.
   const queues = { answers: new Queue(2, { mostWaiting: 50 }), jobs: new Queue(2, { mostWaiting: 50 }) }
   const { stores } = context
   const remembered = { size: 64 * 1024 * 1024, age: hour }
@@ -116,7 +116,7 @@ const endpoints: Endpoints = (server, context) => {
     registerMap(service)
   }
 
-  // The portal's own print tool is the same task at an address that pages know beforehand.
+  // The portal's print tool is the same task, at a fixed URL that pages know in advance.
   const printing = services.find(({ name }) => name === printingService)!
   const address = '/portal/sharing/tools/newPrint'
   operation(
@@ -140,7 +140,7 @@ const endpoints: Endpoints = (server, context) => {
     return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
   }
 
-  /** All that a job has found, as a map service of its own. */
+  /** Publishes all results of a job as a map service. */
   function registerMap(service: TaskService) {
     const address = `/server/rest/services/${service.name}/MapServer/jobs/:job`
     const layersOf = async (request: FastifyRequest) => {
@@ -160,7 +160,7 @@ const endpoints: Endpoints = (server, context) => {
     })
   }
 
-  /** Reads the request, so that whoever asks for nonsense hears of it at once; what it asks for comes later. */
+  /** Checks the request immediately, so that invalid ones fail right away. The returned function runs the task. */
   function workFor(service: TaskService, name: string, request: FastifyRequest, queue: Queue) {
     refuseRelayed(request)
     const task = service.tasks[name]
@@ -214,7 +214,7 @@ const endpoints: Endpoints = (server, context) => {
 }
 export default endpoints
 
-/** Layers and maps come as texts, too. */
+/** Layers and maps can be sent as text, too. */
 function largeInputs({ inputs }: Task): string[] {
   const isLarge = ({ dataType, choices }: Input) => !choices && /String|RecordSet/.test(dataType)
   return Object.keys(inputs).filter((name) => isLarge(inputs[name]))
@@ -236,7 +236,7 @@ function stateOf({ id, state, messages }: Job) {
   return { jobId: id, jobStatus: `corvaneJob${state}`, messages }
 }
 
-/** Where a job's results are, once it has them. */
+/** The URLs of a job's results, once it has any. */
 function linksOf({ tasks }: TaskService, task: string, { results }: Job) {
   if (!results) return {}
   const names = Object.keys(tasks[task].outputs).filter((name) => results[name] !== undefined)

@@ -1,7 +1,7 @@
 import metresOfUnit from '../../rules/units/metresOf'
 import ServiceFault from '../ServiceFault'
 
-/** Metres of a distance that a task is given, if it's neither too short nor too long for the task. */
+/** Converts the distance for a task to meters. Throws if it's too short or too long for the task. */
 export default function metresOf(
   { distance, units }: { distance: number; units: string },
   { least = 0, most }: { least?: number; most: number },

@@ -3,7 +3,7 @@ import ServiceFault from '../ServiceFault'
 import type { FileValue, Run } from './Task'
 import type { Uploads } from './uploads'
 
-/** Fetches what a task is to read: an uploaded file, or one at an address that this server may ask. */
+/** Loads a file for a task: an upload, or a URL that this server is allowed to request. */
 export default async function openFile(run: Run, uploads: Uploads, { itemID, url }: FileValue) {
   if (itemID) {
     const file = await uploads.get(itemID)

@@ -18,7 +18,7 @@ async function post(address: string, parameters: Record<string, string> = {}): P
   return (await fetch(address, { method: 'POST', body })).json()
 }
 
-/** Asks until a job has ended. */
+/** Waits until a job has ended. */
 async function endOf(task: string, { jobId }: Answer): Promise<Answer> {
   for (;;) {
     const job = await post(`${task}/jobs/${jobId}`)
@@ -27,7 +27,7 @@ async function endOf(task: string, { jobId }: Answer): Promise<Answer> {
   }
 }
 
-test('a job tells how far it is, and then has what the same task answers at once', async () => {
+test('a job reports its progress, and has the same results as a direct request', async () => {
   const submitted = await post(`${buildings}/submitJob`, { Places })
   expect(submitted).toMatchObject({
     jobId: expect.any(String),
@@ -45,7 +45,7 @@ test('a job tells how far it is, and then has what the same task answers at once
   expect(count.value).toBeGreaterThan(20)
 })
 
-test('results lie on a map: each as a picture, and all of a job as a service', async () => {
+test('a result can be shown as an image, and all results of a job as a map service', async () => {
   const { jobId } = await endOf(buildings, await post(`${buildings}/submitJob`, { Places }))
   const service = `${services}/Planning/Nearby/MapServer/jobs/${jobId}`
   const { layers, fullExtent } = await post(service)
@@ -54,7 +54,7 @@ test('results lie on a map: each as a picture, and all of a job as a service', a
   const view = { bbox: [xmin, ymin, xmax, ymax].join(), bboxSR: '102100', size: '200,200' }
   const { value } = await post(`${buildings}/jobs/${jobId}/results/Reach`, view)
   expect(value.mapImage).toMatchObject({ width: 200, height: 200, href: expect.stringMatching(/png$/) })
-  // Whoever wants to go there asks for the extent alone.
+  // Clients that only want to zoom to a result request just its extent.
   const whole = await post(`${buildings}/jobs/${jobId}/results/Reach`, { imageSR: '102100' })
   const { extent } = whole.value.mapImage
   expect((extent.xmin + extent.xmax) / 2).toBeCloseTo(place.x * 111_319.490793, 0)
@@ -69,7 +69,7 @@ test('results lie on a map: each as a picture, and all of a job as a service', a
   }
 })
 
-test('a task describes the features that it takes and gives', async () => {
+test('a task describes the features that it accepts and returns', async () => {
   const { parameters } = await post(buildings)
   const kinds = parameters.map(({ defaultValue }: Answer) => defaultValue?.geometryType)
   expect(kinds).toEqual([
@@ -88,7 +88,7 @@ const map = (what: string) =>
     operationalLayers: [{ id: 'world', url: `${root}/switch/${what}/server/rest/services/World/MapServer` }],
   })
 
-test('a job is cancelled while it works, and one that fails says why', async () => {
+test('a running job can be canceled, and a failed one says why', async () => {
   const endless = await post(`${printing}/submitJob`, { Web_Map_as_JSON: map('never') })
   expect(endless.jobStatus).toMatch(/Submitted|Executing/)
   const cancelled = await post(`${printing}/jobs/${endless.jobId}/cancel`)
@@ -107,7 +107,7 @@ test('a job is cancelled while it works, and one that fails says why', async () 
   expect(await post(`${printing}/jobs/${failed.jobId}/results/Output_File`)).toMatchObject({
     error: { code: 404 },
   })
-  // A job answers below its own task alone.
+  // A job is only available under its own task.
   expect(await post(`${buildings}/jobs/${failed.jobId}`)).toMatchObject({ error: { code: 404 } })
 })
 
@@ -117,11 +117,11 @@ test.each([
   ['places without an end', { Places: '{"features": [' }],
   ['a distance without units', { Places, Distance: '5' }],
   ['a unit that nobody knows', { Places, Distance: '{"distance": 5, "units": "ells"}' }],
-])('%s: the request is refused at once', async (_, parameters) => {
+])('%s: the request is refused immediately', async (_, parameters) => {
   expect(await post(`${buildings}/execute`, parameters)).toMatchObject({ error: { code: 400 } })
 })
 
-test('old jobs are forgotten first, running ones stay, and what is too much is cut or refused', async () => {
+test('old jobs are deleted first, running ones stay, and anything beyond the limits is cut off or refused', async () => {
   const jobs = new Jobs({ jobs: 3, size: 30, age: 60_000, time: 60_000 })
   let finish = () => {}
   const running = await jobs.submit('long', () => new Promise((resolve) => (finish = () => resolve({}))))

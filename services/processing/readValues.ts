@@ -3,10 +3,10 @@ import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import type { FileValue, Input, SingleType, Task } from './Task'
 
-/** Of an input that takes several values: names, kinds, distances, layers. */
+/** The limit for inputs that accept several values. */
 const mostValues = 2000
 
-/** The inputs of a task, from the texts of a request. */
+/** Reads a task's inputs from the parameters of a request. */
 export default function readValues(
   { inputs }: Task,
   parameters: Record<string, string | undefined>,
@@ -62,7 +62,7 @@ function read(name: string, type: string, given: unknown): unknown {
   return value
 }
 
-/** Each takes a text, or what a list in JSON holds; nothing tells that it can't be read. */
+/** Each reads text or an element of a JSON list, and returns undefined if it's invalid. */
 const readers: Record<SingleType, (given: unknown) => unknown> = {
   GPString: (given) => (typeof given === 'object' ? JSON.stringify(given) : String(given)),
   GPBoolean: (given) => ({ true: true, false: false })[String(given).toLowerCase()],
@@ -72,7 +72,7 @@ const readers: Record<SingleType, (given: unknown) => unknown> = {
     const { date = given } = recordOf(given) as { date?: unknown }
     return numberOf(date) ?? (Number.isNaN(Date.parse(String(date))) ? undefined : Date.parse(String(date)))
   },
-  // A distance of zero isn't sent.
+  // Clients omit a distance of zero.
   GPLinearUnit: (given) => {
     const { distance = 0, units } = recordOf(given) as { distance?: unknown; units?: unknown }
     return typeof units === 'string' && numberOf(distance) !== undefined

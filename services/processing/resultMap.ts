@@ -20,18 +20,18 @@ import type { FeatureSet, FileValue, Task } from './Task'
 
 type Parameters = Record<string, string | undefined>
 
-/** A result on a map: features, or a raster that the task has written. */
+/** A result on a map: features, or a raster that the task has created. */
 export interface ResultLayer extends FeatureLayer {
   raster?: GeoRaster
 }
 
-/** What reads and keeps the files of results. */
+/** Reads and stores the files of results. */
 export interface Files {
   outputs: Outputs
   reader: FileReader
 }
 
-/** What of a job's results lies on a map, the top one first, as their task lists them. */
+/** The results of a job that can be shown on a map, from top to bottom in the order of the task's outputs. */
 export async function layersIn(
   { outputs }: Task,
   results: Results,
@@ -55,7 +55,7 @@ export async function layersIn(
   return layers
 }
 
-/** Draws results as a map service does: as the picture itself, or as a record that names it. */
+/** Draws results like a map service: responds with the image itself, or with a record that contains its URL. */
 export async function sendPicture(
   { database }: Context,
   { outputs, reader }: Files,
@@ -96,7 +96,7 @@ export async function sendPicture(
   }
 }
 
-/** The view that shows all, for those who don't say where they look; a single place has surroundings, too. */
+/** A view of all results, for clients that don't specify one. A single point gets some surroundings, too. */
 function wholeOf(layers: ResultLayer[], { size }: Parameters): Parameters {
   const { spatialReference = { wkid: 102100 } } = layers[0]
   const { xmin, ymin, xmax, ymax } = boundsOf(layers.flatMap(cornersOf))
@@ -105,7 +105,7 @@ function wholeOf(layers: ResultLayer[], { size }: Parameters): Parameters {
   const margin = longest / 20 || (isInDegrees ? 0.001 : 100)
   const pixelsOf = (length: number) => Math.ceil((400 * (length + 2 * margin)) / (longest + 2 * margin))
   return {
-    // Who goes where the picture lies sees no more than the results.
+    // Fit the image to the results, so that clients that zoom to its extent see nothing else.
     size: size || `${pixelsOf(xmax - xmin)},${pixelsOf(ymax - ymin)}`,
     bbox: [xmin - margin, ymin - margin, xmax + margin, ymax + margin].join(),
     bboxSR: JSON.stringify(spatialReference),
@@ -118,7 +118,7 @@ function cornersOf({ features, raster }: ResultLayer): number[][] {
   return [corner, [corner[0] + cell[0] * width, corner[1] - cell[1] * height]]
 }
 
-/** Where results are asked for alone, their box may be an extent in JSON. */
+/** For single results, the box can also be an extent in JSON. */
 function withPlainBox(parameters: Parameters): Parameters {
   if (!parameters.bbox?.trim().startsWith('{')) return parameters
   try {
@@ -130,7 +130,7 @@ function withPlainBox(parameters: Parameters): Parameters {
   }
 }
 
-/** The map service of one job's results. */
+/** Describes the map service with the results of a job. */
 export async function describeMap({ database }: Context, layers: ResultLayer[]) {
   const { spatialReference = { wkid: 102100 } } = layers[0] ?? {}
   const { json, geographic } = await readReference(database, JSON.stringify(spatialReference))

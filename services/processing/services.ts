@@ -18,7 +18,7 @@ import summarizeNearby from './tasks/summarizeNearby'
 export const printingService = 'Utilities/PrintingTools'
 export const exportTask = 'Export Web Map Task'
 
-/** All that can be worked out; a new task is a file in `tasks/` and a line here. */
+/** All geoprocessing services. To add a task, add a file in `tasks/` and a line here. */
 const services: TaskService[] = [
   {
     name: printingService,

@@ -10,32 +10,32 @@ import { checkAnswer } from '../requests/writeAnswer'
 import ServiceFault from '../ServiceFault'
 import type { FeatureSet, Run } from './Task'
 
-/** In the place of a reference system: the shapes are sound, and in that of all tables. */
+/** Used as an SRID, it marks shapes that are already valid and in the coordinate system of the tables. */
 const ready = 0
 
 /**
- * Rows of `place` and `shape`, in the system of all tables; `shapesIn` gives the statement's first two values. They are
- * made once, not again for each record that they are held against.
+ * A subquery for rows of `place` and `shape`, in the coordinate system of the tables. `shapesIn` returns its
+ * parameters. The shapes are computed once, not again for each record that they are compared with.
  */
 export const shapes = `(WITH made AS MATERIALIZED (
   SELECT place, CASE WHEN $2::int = ${ready} THEN ST_SetSRID(g, 3857)
     ELSE ${makeValid('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)
   SELECT * FROM made)`
 
-/** The features that lie anywhere: a line of one point or an area of two doesn't. */
+/** The features that have a location. A line with one point or an area with two has none. */
 export function placedIn({ features }: FeatureSet): (FeatureJson & { geometry: GeometryJson })[] {
   return features.filter((feature): feature is FeatureJson & { geometry: GeometryJson } =>
     Boolean(feature.geometry && (toGeoJson(feature.geometry).coordinates as unknown[]).length),
   )
 }
 
-/** What `shapes` reads; `place` counts the features that lie anywhere, from 0 on. */
+/** The parameters for `shapes`. `place` counts the features that have a location, starting at 0. */
 export async function shapesIn(database: Database, set: FeatureSet, what: string): Promise<[string, number]> {
   const geometries = placedIn(set).map(({ geometry }) => geometry)
   if (!geometries.length) throw new ServiceFault(400, `"${what}" is empty. Draw or select something.`)
   const { srid } = await readReference(database, systemOf(set), what)
   const given = asParameter(geometries)
-  // To make them sound may take long, and is no statement's part that others stop.
+  // Repairing shapes can take long. `compute` doesn't delay other queries.
   const [{ list }] = await database.compute<{ list: string }>(
     `SELECT json_agg(ST_AsGeoJSON(shape, 15, 0)::json ORDER BY place)::text AS list FROM ${shapes} AS shapes`,
     [given, srid],
@@ -43,7 +43,7 @@ export async function shapesIn(database: Database, set: FeatureSet, what: string
   return [list, ready]
 }
 
-/** The ids of a table's records that meet a set's shapes, or lie within so many metres of them. */
+/** The IDs of the records in a table that intersect the set's shapes, or are within a distance of them. */
 export async function idsWithin(
   { context: { database }, signal }: Run,
   table: string,
@@ -55,7 +55,7 @@ export async function idsWithin(
     metres === undefined
       ? 'ST_Intersects(places.shape, things.shape)'
       : 'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(things.shape, 4326)::geography, $5::float8)'
-  // Distances take longer.
+  // Calculating distances takes longer.
   const comparisons = given[0].length / (metres === undefined ? 640 : 8)
   const rows = await inSlices(database, table, comparisons, (first, last) => {
     signal.throwIfAborted()
@@ -68,20 +68,20 @@ export async function idsWithin(
   return rows.map(({ id }) => id)
 }
 
-/** The reference system of a set, as a request writes it. */
+/** The coordinate system of a set, as written in a request. */
 export function systemOf(set: FeatureSet): string {
   const { geometry } = set.features.find(({ geometry }) => geometry) ?? {}
   return JSON.stringify(geometry?.spatialReference ?? set.spatialReference ?? { wkid: 102100 })
 }
 
-/** The system that results are wanted in. */
+/** The requested coordinate system for the results. */
 export function wantedReference({ context, outSR }: Run): Promise<Reference> {
   return readReference(context.database, outSR?.trim() || '102100', 'env:outSR')
 }
 
-/** Rows as features: `shape` is their place in GeoJSON, the other columns are their fields. */
+/** Converts rows to features. `shape` is the geometry in GeoJSON, and the other columns are the attributes. */
 export function featuresFrom(rows: Row[], kind: Kind, { json }: Reference, fields: FileField[]): FeatureSet {
-  // Each row may bring the same large shape.
+  // Many rows can contain the same large shape.
   checkAnswer(rows.reduce((sum, { shape }) => sum + ((shape as string | null)?.length ?? 0), 0))
   return {
     geometryType: kind,
@@ -101,7 +101,7 @@ export function tableFrom(rows: Row[], fields: FileField[]): FeatureSet {
   }
 }
 
-/** The fields of results, by their names and what people read. */
+/** The fields of results, from their names and labels. */
 export function fieldsOf(texts: Record<string, string>, numbers: Record<string, string> = {}): FileField[] {
   return [
     ...Object.entries(texts).map(([name, alias]) => ({
@@ -118,12 +118,12 @@ export function fieldsOf(texts: Record<string, string>, numbers: Record<string, 
   ]
 }
 
-/** A shape of the tables in the system of a parameter, as `featuresFrom` reads it. */
+/** Converts a shape from a table to the coordinate system in a parameter, in the format that `featuresFrom` reads. */
 export function asGeoJson(shape: string, parameter: number): string {
   return `ST_AsGeoJSON(ST_Transform(${shape}, $${parameter}::int), 9, 0)`
 }
 
-/** Metres on the ground. */
+/** In meters on the ground. */
 export function lengthOf(line: string): string {
   return `ST_Length(ST_Transform(${line}, 4326)::geography)`
 }

@@ -20,7 +20,7 @@ const kinds: Record<string, string> = {
   GPRecordSet: 'Table',
 }
 
-/** What a task does, what it needs and what comes out: its help. */
+/** The help page of a task: what it does, what it needs, and what it returns. */
 const taskPage: Page = ({ displayName, description, parameters }: Description, request) => {
   const inputs = parameters.filter(({ direction }) => direction.endsWith('Input'))
   const outputs = parameters.filter(({ direction }) => direction.endsWith('Output'))

@@ -9,7 +9,7 @@ const degrees = { wkid: 4326 }
 const features = (...geometries: object[]) =>
   JSON.stringify({ features: geometries.map((geometry) => ({ geometry })), spatialReference: degrees })
 const centre = { x: -96.7026, y: 40.8136 }
-/** 1000 m wide and 1000 m high. */
+/** 500 m in degrees, to the east and to the north. */
 const [dx, dy] = [0.00593, 0.0045]
 const Area = features({
   rings: [
@@ -31,7 +31,7 @@ async function post(address: string, parameters: Record<string, string> = {}): P
   return (await fetch(address, { method: 'POST', body })).json()
 }
 
-/** The results by their names. */
+/** Returns the results by name. */
 async function execute(task: string, parameters: Record<string, string>): Promise<Answer> {
   const { results, error } = await post(`${task}/execute`, parameters)
   if (error) throw new Error(error.message)
@@ -47,7 +47,7 @@ async function upload(data: Uint8Array | string, name: string): Promise<Answer> 
   return (await fetch(`${reports}/uploads/upload`, { method: 'POST', body: form })).json()
 }
 
-test('an area of many corners holds what its plain one does', async () => {
+test('an area with many corners contains the same features as a simple one', async () => {
   const [[left, bottom], , [right, top]] = JSON.parse(Area).features[0].geometry.rings[0]
   const steps = Array.from({ length: 100 }, (_, index) => index / 100)
   const ring = [
@@ -67,7 +67,7 @@ test('an area of many corners holds what its plain one does', async () => {
   expect(rowsOf(detailed.Summary)[0].NUMBER).toBe(NUMBER)
 })
 
-test('what lies in an area is counted and measured, and a distance adds to it', async () => {
+test('features in an area are counted and measured, and a distance extends the area', async () => {
   const Kinds = '["Streets", "Parcels"]'
   const bare = await execute(`${analysis}/SummarizeNearby`, {
     Area,
@@ -76,7 +76,7 @@ test('what lies in an area is counted and measured, and a distance adds to it', 
   })
   const [streets, parcels] = rowsOf(bare.Summary)
   expect(rowsOf(bare.Reach)[0].HECTARES).toBeCloseTo(100, -1)
-  // A street every 120 m to both sides; lots are what they leave.
+  // There is a street every 120 m in both directions, with parcels between them.
   expect(streets).toMatchObject({ KIND: 'Streets', UNIT: 'km' })
   expect(streets.AMOUNT).toBeGreaterThan(14)
   expect(streets.AMOUNT).toBeLessThan(19)
@@ -90,7 +90,7 @@ test('what lies in an area is counted and measured, and a distance adds to it', 
   expect(rowsOf(around.Summary)[1].NUMBER).toBeGreaterThan(parcels.NUMBER * 2)
 })
 
-test('areas that touch each other, such as all districts, are looked at as one', async () => {
+test('adjacent areas, such as all districts, are searched as a single one', async () => {
   const districts = await post(`${services}/Districts/MapServer/0/query`, { where: '1=1', outSR: '102100' })
   const { Reach } = await execute(`${analysis}/SummarizeNearby`, {
     Area: JSON.stringify(districts),
@@ -100,7 +100,7 @@ test('areas that touch each other, such as all districts, are looked at as one',
   expect(Reach.features[0].geometry.rings).toHaveLength(1)
 })
 
-test('the nearest of each kind comes with its distance, in the system that is asked for', async () => {
+test('the nearest features of each type have their distances, in the requested coordinate system', async () => {
   const { Nearest, Ways, Distances } = await execute(`${analysis}/FindNearest`, {
     Places: features(centre),
     Kinds: '["Trees", "Street lamps"]',
@@ -116,7 +116,7 @@ test('the nearest of each kind comes with its distance, in the system that is as
   expect(Ways.features[0].geometry.paths[0][0]).toEqual([expect.closeTo(centre.x), expect.closeTo(centre.y)])
 })
 
-test('a raster of points is a GeoTIFF and a map, and a profile follows a line through it', async () => {
+test('point density is available as a GeoTIFF and on a map, and a profile can follow a line through it', async () => {
   const submitted = await post(`${density}/MapDensity/submitJob`, { Points: features(centre) })
   const job = `${density}/MapDensity/jobs/${submitted.jobId}`
   await expect.poll(async () => (await post(job)).jobStatus).toBe('corvaneJobSucceeded')
@@ -146,7 +146,7 @@ test('a raster of points is a GeoTIFF and a map, and a profile follows a line th
   const heights = rowsOf(Profile).map(({ VALUE }: Answer) => VALUE ?? 0)
   expect(heights.indexOf(Math.max(...heights))).toBeGreaterThan(18)
   expect(heights.indexOf(Math.max(...heights))).toBeLessThan(22)
-  // One point counts 1 in all: its hill is three times as high as a plate of the same radius.
+  // The densities add up to 1. They form a hill, which is three times as high as a cylinder with the same radius.
   expect(Highest).toBeCloseTo(3 / (Math.PI * 0.25 ** 2), 0)
 
   const { itemID } = (await upload('no raster', 'heights.tif')).item
@@ -175,7 +175,7 @@ test('a profile follows its line around corners and through all of its parts', a
   expect(Points.features).toHaveLength(4)
 })
 
-test('two buildings too close together are found from either of them', async () => {
+test('two buildings that are too close together are found from either of them', async () => {
   const { Gaps } = await execute(`${reports}/CheckSpacing`, { Area })
   const pair = Gaps.features.find(({ attributes }: Answer) => attributes.FIRST !== attributes.SECOND)
   const layer = `${services}/Planning/LandAndBuildings/MapServer/1/query`
@@ -191,7 +191,7 @@ test('two buildings too close together are found from either of them', async () 
   expect(await Promise.all(counts)).toEqual([1, 1])
 })
 
-test('the rows of an uploaded table find their places by the column that fits', async () => {
+test('rows of an uploaded table are matched to places by the best column', async () => {
   const { success, item } = await upload('Fee,District\n5,downtown\n7, East Park \n9,Atlantis\n', 'fees.csv')
   expect(success).toBe(true)
   const Places = 'Districts by their name'
@@ -210,7 +210,7 @@ test('the rows of an uploaded table find their places by the column that fits', 
   expect(all.Joined.features).toHaveLength(9)
 })
 
-test('all rows of a file are one table, whatever shapes they have, and keep their own columns', async () => {
+test('all rows of a file form one table, whatever their geometry types, and keep their own columns', async () => {
   const shapes = ['Point', 'LineString', 'MultiPoint'].map((type, index) => ({
     type: 'Feature',
     geometry: {
@@ -247,7 +247,7 @@ test('all rows of a file are one table, whatever shapes they have, and keep thei
   expect(Joined.features[0].geometry.rings).not.toHaveLength(0)
 })
 
-test('uploads that are too large, empty, cut off or forgotten are refused with a reason', async () => {
+test('uploads that are too large, empty, cut off, or expired are refused with a reason', async () => {
   const { maxUploadFileSize } = await post(`${reports}/uploads/info`)
   const large = await upload(new Uint8Array(maxUploadFileSize * 1024 * 1024 + 1), 'large.csv')
   expect(large).toMatchObject({ error: { code: 413, message: /too large/ } })
@@ -262,31 +262,31 @@ test('uploads that are too large, empty, cut off or forgotten are refused with a
   expect(await post(`${reports}/JoinTable/execute`, { Table })).toMatchObject({
     error: { message: 'The uploaded file is no longer available. Upload it again.' },
   })
-  // Older servers take no files.
+  // Older servers don't accept files.
   const old = `${services}/Planning/Monuments/GPServer`
   expect(await post(old)).toMatchObject({ currentVersion: 10 })
   expect(await post(`${old}/uploads/info`)).toMatchObject({ error: { code: 404 } })
 })
 
-test('a long job tells how far it is, and cancelling it makes room for others at once', async () => {
+test('a long job reports its progress, and canceling it immediately makes room for others', async () => {
   const task = `${reports}/CheckSpacing`
   const jobs = [await post(`${task}/submitJob`), await post(`${task}/submitJob`)]
   await expect
     .poll(async () => (await post(`${task}/jobs/${jobs[1].jobId}`)).messages.at(-1)?.description)
     .toMatch(/^Checked \d+ of \d{3,} blocks/)
   for (const { jobId } of jobs) await post(`${task}/jobs/${jobId}/cancel`)
-  // No more than two run at once.
+  // Only two jobs run at the same time.
   const begin = Date.now()
   const { Count } = await execute(task, { Area: features(centre) })
   expect(Date.now() - begin).toBeLessThan(5000)
   expect(Count).toBeGreaterThanOrEqual(0)
-  // The process that ran it may be another one.
+  // The job may run in another process, which is notified later.
   await expect
     .poll(async () => (await post(`${task}/jobs/${jobs[0].jobId}`)).jobStatus)
     .toBe('corvaneJobCancelled')
 })
 
-test('a job that fails in the middle has told what it did, and says why', async () => {
+test('a job that fails midway keeps its messages and says why', async () => {
   const task = `${reports}/RateNoise`
   const { jobId } = await post(`${task}/submitJob`, { Area })
   await expect.poll(async () => (await post(`${task}/jobs/${jobId}`)).jobStatus).toBe('corvaneJobFailed')
@@ -298,7 +298,7 @@ test('a job that fails in the middle has told what it did, and says why', async 
   expect(messages[1].description).toMatch(/can't be opened/)
 })
 
-test('a task with conditions of every kind finds the cities that answer to all', async () => {
+test('a task with many types of conditions finds the cities that match all of them', async () => {
   const { Cities, List, Count } = await execute(`${services}/Settlement/Selection/GPServer/SelectCities`, {
     Country_Codes: '["de", "fr"]',
     Kinds: '["National capital", "Regional capital"]',
@@ -318,7 +318,7 @@ test('a task with conditions of every kind finds the cities that answer to all',
   expect(Cities.features).toHaveLength(Count)
 })
 
-test('each task describes itself, with a page for people', async () => {
+test('each task describes itself, and has a help page', async () => {
   const { parameters, helpUrl, executionType } = await post(`${reports}/JoinTable`)
   expect(executionType).toBe('corvaneExecutionTypeAsynchronous')
   const byName = Object.fromEntries(parameters.map((parameter: Answer) => [parameter.name, parameter]))

@@ -10,14 +10,14 @@ import stops from '../database/tables/stops'
 import streets from '../database/tables/streets'
 import trees from '../database/tables/trees'
 
-/** What tasks look for in the sample town. */
+/** A type of feature that tasks can look for in the sample town. */
 interface Thing {
   table: Table
-  /** The field that tells one from the other. */
+  /** The field that distinguishes the features. */
   name: string
-  /** The field that tells when it happened. */
+  /** The field with the date, for events. */
   date?: string
-  /** What there is to measure besides their number. */
+  /** What can be measured besides the number of features. */
   unit?: 'km' | 'ha'
 }
 
@@ -36,7 +36,7 @@ export default things
 
 export const thingNames = Object.keys(things)
 
-/** Its name in a statement, in words where the table holds a code. */
+/** The SQL expression for a feature's name. Codes are replaced by their descriptions. */
 export function nameIn({ table, name }: Thing, alias: string): string {
   const column = `${alias}.${quote(name)}`
   const domain = table.fields.find((field) => field.name === name)?.domain

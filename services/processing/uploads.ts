@@ -8,7 +8,7 @@ import type Stores from '../stores/Stores'
 import visitorOf from '../visitorOf'
 
 const megabyte = 1024 * 1024
-/** Megabytes of a file. */
+/** The maximum size of a file, in megabytes. */
 const largest = 32
 
 export type Uploads = Store<UploadedFile & StoredFile>
@@ -17,7 +17,7 @@ export function createUploads(stores: Stores): Uploads {
   return stores.shelf('uploads', { size: 256 * megabyte, age: 6 * 3_600_000 })
 }
 
-/** Where a service takes the files that its tasks are to read. */
+/** Accepts files for the tasks of a service. */
 export function registerUploads(server: FastifyInstance, address: string, uploads: Uploads) {
   operation(server, `${address}/uploads/info`, () => ({ maxUploadFileSize: largest }))
   action(server, `${address}/uploads/upload`, async (request) => {

@@ -4,20 +4,20 @@ import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
 import { largestRequest } from './sizes'
 
-/** Bytes of all requests and answers on their way, since they are held in memory; and of one visitor's. */
+/** Bytes of requests and responses that can be in transit and in memory: for everyone, and for one visitor. */
 const [mostAtOnce, mostOfOne] = [4 * largestRequest, 3 * largestRequest]
-/** What is so little of a visitor's always comes in. */
+/** Visitors with less than this in transit are never refused. */
 const little = largestRequest / 8
-/** Bytes of a piece that takes more time than it brings. No browser sends many: with so many the connection goes. */
+/** Chunks below `tiny` bytes waste time. Browsers send few of them, so `mostTiny` end the connection. */
 const [tiny, mostTiny] = [512, 3000]
-/** Milliseconds in which whoever sent them may read why. */
+/** Milliseconds before that connection is closed, so that the client can read the reason. */
 const farewell = 1000
-/** Browsers read an answer only when they have sent all. So the rest of what is refused is passed over, up to a point. */
+/** Browsers only read a response after sending everything, so skip up to this much of a refused request. */
 const mostPassedOver = 8 * largestRequest
 
 declare module 'fastify' {
   interface FastifyRequest {
-    /** What goes on after the answer, and needs what the request has sent. */
+    /** Work that continues after the response, and still needs the data of the request. */
     work?: Promise<unknown>
   }
 }
@@ -25,20 +25,20 @@ declare module 'fastify' {
 interface Load {
   visitor: string
   size: number
-  /** Only while it comes in. */
+  /** Only set while the request is arriving. */
   refuse?: (fault: ServiceFault) => void
 }
 
 const tooMuch = new ServiceFault(503, 'The server is too busy. Try again in a while.')
 
-/** What is on its way, here or back. One visitor's much keeps nobody else's little from getting through. */
+/** Limits the requests and responses in transit. Large ones of one visitor don't block small ones of others. */
 export default class Traffic {
   #all = new Set<Load>()
-  /** Bytes of all, and of each visitor's: thousands of loads are not added up for every part that comes. */
+  /** Bytes of all loads, and of each visitor's. Adding up thousands of loads for every chunk would take too long. */
   #size = 0
   #shares = new Map<string, number>()
 
-  /** Reads a request's body from a stream, unless that is too large, or too much comes at once. */
+  /** Reads a request's body from a stream, unless it's too large, or too much arrives at the same time. */
   async take<T>(
     request: FastifyRequest,
     reply: FastifyReply,
@@ -71,7 +71,7 @@ export default class Traffic {
     }
   }
 
-  /** Lets an answer go, unless others of the same visitor's wait to be read already. */
+  /** Allows a response, unless the visitor already has too much in transit. */
   send(request: FastifyRequest, reply: FastifyReply, size: number) {
     const load = this.#add(request, reply, size)
     if (this.#shareOf(load) <= this.#mostOfEach) return
@@ -91,7 +91,7 @@ export default class Traffic {
   }
 
   #grow(load: Load, size: number) {
-    // A part may come after the end.
+    // Chunks may still arrive after the load was removed.
     if (!this.#all.has(load)) return
     load.size += size
     this.#size += size
@@ -105,7 +105,7 @@ export default class Traffic {
     this.#all.delete(load)
   }
 
-  /** Whoever sends the most gives way. */
+  /** If there is too much, refuses the largest request of the visitor with the most data. */
   #makeRoom() {
     if (this.#size <= mostOfOne) return
     const most = this.#mostOfEach
@@ -127,13 +127,13 @@ export default class Traffic {
   }
 }
 
-/** Tells with which piece there are too many tiny ones. */
+/** Returns a function that reports when there are too many tiny chunks. */
 function counter() {
   let count = 0
   return ({ length }: Buffer) => length < tiny && ++count > mostTiny
 }
 
-/** Nobody who listens holds on to what came. */
+/** Skips the rest of a request. Without listeners, the data that has already arrived can be freed. */
 function passOver(raw: Readable, stream: Readable) {
   let size = 0
   const isCrumbled = counter()

@@ -1,7 +1,7 @@
 import type { FastifyReply } from 'fastify'
 import ServiceFault from '../ServiceFault'
 
-/** Whoever goes away doesn't want the answer any more. */
+/** A signal that aborts when the client disconnects before the response is complete. */
 export default function goneWith(reply: FastifyReply): AbortSignal {
   const stopper = new AbortController()
   reply.raw.once('close', () => {

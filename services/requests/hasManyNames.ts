@@ -2,7 +2,7 @@ import hasMoreThan from '../hasMoreThan'
 
 const most = 100_000
 
-/** Whether a text of JSON has many different names: to read one takes twenty times as long as to read it again. */
+/** Whether JSON text has too many different names: a new name takes twenty times as long to parse as a repeated one. */
 export default function hasManyNames(json: string): boolean {
   if (!hasMoreThan(most, ':', json)) return false
   const names = new Set<string>()
@@ -15,7 +15,7 @@ export default function hasManyNames(json: string): boolean {
   return false
 }
 
-/** Where the text ends that begins there. */
+/** The position of the quotation mark that ends a string. */
 function endOf(json: string, start: number): number {
   let end = start
   let slashes: number

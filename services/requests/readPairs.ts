@@ -2,10 +2,10 @@ import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 
 const [and, equals, plus, percent, blank] = Buffer.from('&=+% ')
-/** Bytes that are read in a moment. */
+/** Bytes that can be decoded without a pause. */
 const few = 100_000
 
-/** The names and values of a form; `check` hears how many letters a value has at least, before it is read. */
+/** Reads the names and values of a form. `check` receives the minimum length of each value before it's decoded. */
 export default async function readPairs(
   form: Buffer,
   most: number,
@@ -17,7 +17,7 @@ export default async function readPairs(
     const middle = Math.min(end, placeOf(equals, form, start))
     if (pairs.length === most) throw new ServiceFault(400, 'The form has too many fields.')
     const name = await decode(form.subarray(start, middle))
-    // A letter takes nine signs at most.
+    // A character takes up to nine bytes, as in "%E2%82%AC".
     check(name, (end - middle) / 9)
     if (end > start) pairs.push([name, await decode(form.subarray(middle + 1, end))])
     start = end + 1
@@ -30,7 +30,7 @@ function placeOf(sign: number, form: Buffer, start: number): number {
   return place < 0 ? form.length : place
 }
 
-/** Reads "%2C" and "+" as the signs that they stand for, in place: a text only becomes shorter by it. */
+/** Decodes "%2C" and "+" in place, because the text can only get shorter. */
 async function decode(text: Buffer): Promise<string> {
   const pause = new Pause()
   let end = 0

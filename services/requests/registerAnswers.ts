@@ -2,10 +2,10 @@ import type { FastifyInstance } from 'fastify'
 import type Traffic from './Traffic'
 import writeAnswer, { checkAnswer } from './writeAnswer'
 
-/** Bytes that it takes nothing to hold. */
+/** Responses up to this many bytes don't count as traffic. */
 const few = 1_000_000
 
-/** No answer is longer than the largest one, whoever makes it, and large ones aren't held for ever. */
+/** Limits the length of all responses, and how many large ones wait in memory to be read. */
 export default function registerAnswers(server: FastifyInstance, traffic: Traffic) {
   server.addHook('preSerialization', async (_, reply, answer) => {
     const text = await writeAnswer(answer)

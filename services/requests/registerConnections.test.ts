@@ -5,7 +5,7 @@ import fastify from 'fastify'
 import { expect, test } from 'vitest'
 import registerConnections from './registerConnections'
 
-test('a proxy may ask ahead over one connection, and go on for long, but not without end', async () => {
+test('a proxy can send many requests ahead over one connection, but not without limit', async () => {
   const server = fastify()
   registerConnections(server)
   server.get('/', async () => 'found')

@@ -2,12 +2,12 @@ import type { Socket } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import visitorOf from '../visitorOf'
 
-/** Each takes one of the files that a process may have open, and some memory. */
+/** Each connection needs memory and one of the process's file descriptors. */
 const mostConnections = 5000
-/** Requests that somebody sends over one connection before he has the answers; browsers wait for each. */
+/** How many requests can be sent over one connection before the first response. Browsers wait for each response. */
 const mostAhead = 100
 
-/** Nobody takes all connections, or asks over one without end; when the services close, they don't wait for any. */
+/** Keeps visitors from taking all connections or flooding one. Closing the services ends all connections. */
 export default function registerConnections(server: FastifyInstance) {
   const visitors = new Map<string, Set<Socket>>()
   let count = 0
@@ -21,7 +21,7 @@ export default function registerConnections(server: FastifyInstance) {
       if (!own.size) visitors.delete(visitor)
     })
     if (count <= mostConnections) return
-    // Whoever has the most gives way, with the one that he has had for the longest.
+    // Close the oldest connection of the visitor who has the most.
     const most = [...visitors.values()].reduce((a, b) => (b.size > a.size ? b : a))
     const [oldest] = most
     most.delete(oldest)
@@ -41,7 +41,7 @@ export default function registerConnections(server: FastifyInstance) {
   })
 
   server.addHook('preClose', async () => {
-    // Answers under way get a moment to end. The server itself forgets who asked for a web socket, and waits for them.
+    // Give current responses a moment to finish. The server itself loses track of WebSockets, but waits for them.
     setTimeout(() => {
       for (const own of visitors.values()) for (const socket of own) socket.destroy()
     }, 3000).unref()

@@ -11,12 +11,12 @@ import type Traffic from './Traffic'
 
 const mostParameters = 1000
 
-/** Values, words and lists of a request's texts. Going through more of them would hold up everybody else. */
+/** The limit for values, words, and lists in a request. Processing more would hold up everyone else. */
 const mostPieces = 1_500_000
 
 type Form = Record<string, string>
 
-/** Forms of all kinds become the same plain record of texts, with their files beside it. */
+/** Turns forms of all types into the same record of texts, with the files in `uploads`. */
 export default async function registerForms(server: FastifyInstance, traffic: Traffic) {
   await server.register(multipart, {
     limits: {
@@ -41,7 +41,7 @@ export default async function registerForms(server: FastifyInstance, traffic: Tr
       })
     },
   }
-  // Until it is read, what a form comes in stands for it.
+  // Until a form is read, its stream serves as the body.
   for (const type of Object.keys(readers).slice(1))
     server.addContentTypeParser(type, (_, stream, done) => done(null, stream))
   server.decorateRequest('uploads', null as never)
@@ -74,7 +74,7 @@ async function readParts(request: FastifyRequest): Promise<Form> {
     } else {
       request.uploads.push({
         field: part.fieldname,
-        // Browsers write quotation marks in names so.
+        // Browsers write quotation marks in names this way.
         name: part.filename?.replaceAll('%22', '"'),
         type: part.mimetype,
         data: await part.toBuffer(),
@@ -84,13 +84,13 @@ async function readParts(request: FastifyRequest): Promise<Form> {
   return Object.fromEntries(fields)
 }
 
-/** A form may end in the middle, or hold anything. */
+/** Forms can be cut off or contain anything. */
 function refuseForm(error: FastifyError): never {
   if (error instanceof ServiceFault || error.statusCode) throw error
   throw new ServiceFault(400, 'The form can’t be read.', [error.message])
 }
 
-/** A body of JSON may hold numbers, lists and records, where a form holds their texts. */
+/** JSON can contain numbers, lists, and records where a form contains their text. */
 function textsOf(body: unknown): Form {
   const members = Object.entries(Object(body))
   if (members.length > mostParameters) throw new ServiceFault(400, 'The form has too many fields.')

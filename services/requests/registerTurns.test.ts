@@ -2,7 +2,7 @@ import fastify from 'fastify'
 import { expect, test } from 'vitest'
 import registerTurns from './registerTurns'
 
-test('who asks for much at once lets others in between', async () => {
+test("one visitor's many requests don't delay other visitors", async () => {
   const server = fastify()
   registerTurns(server)
   const order: string[] = []

@@ -1,12 +1,12 @@
 import type { FastifyInstance } from 'fastify'
 import visitorOf from '../visitorOf'
 
-/** Milliseconds in which a visitor's requests begin before the others have their turn. */
+/** Milliseconds in which a visitor's requests can start before it's the others' turn. */
 const few = 5
 
 /**
- * What a request needs in the main thread takes a moment, and hundreds of them take seconds. So some of a visitor's
- * begin, and the next ones when everybody else has had a turn.
+ * Lets visitors take turns. One request only needs the main thread for a moment, but hundreds need seconds. So some of
+ * a visitor's requests start, and the next ones wait until everyone else has had a turn.
  */
 export default function registerTurns(server: FastifyInstance) {
   const visitors = new Map<string, { since: number; waiting: (() => void)[] }>()

@@ -1,26 +1,26 @@
 import type { FastifyRequest } from 'fastify'
 import ServiceFault from '../ServiceFault'
 
-/** Bytes of a request: whole towns are edited in one go, and files come in one. */
+/** The maximum size of a request in bytes. Edits can contain a whole town, and files are sent in one piece. */
 export const largestRequest = 64 * 1024 * 1024
 
-/** Letters of a parameter: a name, a number, a reference system, a list of fields or layers. */
+/** The default limit in characters: enough for a name, a number, a coordinate system, or a list of fields or layers. */
 const usual = 8000
 
-/** Parameters that may have more, in small letters: some clients write them so. */
+/** Parameters with higher limits, in lower case, because some clients write them that way. */
 const longer = new Map<string, number>([
-  // Clauses may list thousands of values.
+  // Clauses can list thousands of values.
   ...of(
     1_000_000,
     'where definitionExpression layerDefs outStatistics filtersArray renderingRule renderingRules mosaicRule q description',
   ),
-  // Shapes to look within, lists of records, and layers that bring their symbols.
+  // Search areas, lists of records, and layers with their symbols.
   ...of(
     4_000_000,
     `objectIds attachmentIds geometry searchExtent feature dynamicLayers layer classificationDef addresses stops barriers
     polylineBarriers polygonBarriers`,
   ),
-  // What is to be edited or worked on.
+  // Data to edit or process.
   ...of(
     largestRequest,
     `adds updates deletes stamps geometries geometries1 geometries2 geometry1 geometry2 polygons polylines target cutter reshaper
@@ -34,12 +34,12 @@ function of(most: number, names: string): [string, number][] {
 
 declare module 'fastify' {
   interface FastifyContextConfig {
-    /** Parameters of this address that are as large as a request may be. */
+    /** Parameters of this route that can be as large as a whole request. */
     large?: string[]
   }
 }
 
-/** Fails for a parameter that is longer than its purpose needs, whatever would read it. */
+/** Throws if a parameter is longer than its purpose requires, no matter which operation reads it. */
 export function checkSize(name: string, length: number, { routeOptions }: FastifyRequest) {
   const known = name.toLowerCase()
   const isLarge = routeOptions.config?.large?.some((each) => each.toLowerCase() === known)

@@ -2,15 +2,15 @@ import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import Queue from '../turns/Queue'
 
-/** Letters of an answer, however often it repeats what somebody sent. */
+/** The maximum length of a response, even if it repeats parts of the request many times. */
 const largestAnswer = 64 * 1024 * 1024
-/** Letters that are written in a moment. */
+/** Values up to this length are written without a pause. */
 const short = 100_000
 
-/** Long ones that are being written: a few at once take memory enough. */
+/** Only a few long responses are written at the same time, because they need much memory. */
 const turns = new Queue(2)
 
-/** Writes an answer as JSON, in pieces, so that others have their turn; fails for one that becomes too long. */
+/** Writes a response as JSON, in pieces to let other requests in between. Throws if it gets too long. */
 export default async function writeAnswer(answer: unknown): Promise<string> {
   return isShort(answer) ? JSON.stringify(answer) : turns.run(() => writeLong(answer))
 }

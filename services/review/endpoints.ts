@@ -10,7 +10,7 @@ import readFilters from './readFilters'
 import { clauseOf, countReports, listReports } from './readReports'
 import { writeFeatureAsResult, writeResult } from './writeReport'
 
-/** The extension of map services that takes, counts and moves on reports about errors in the data. */
+/** The extension of map services that stores and counts reports about errors in the data, and updates their status. */
 const review: Endpoints = (server, context) => {
   const { database } = context
   const registering =

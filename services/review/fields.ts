@@ -2,7 +2,7 @@ import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import type { Field } from '../database/Table'
 import ServiceFault from '../ServiceFault'
 
-/** What reports are counted by, and the layers' fields that hold it. */
+/** The names by which reports can be counted, and the layers' fields with the values. */
 const counted: Record<string, string> = {
   severity: 'severity',
   lifecyclestatus: 'lifecyclestatus',
@@ -15,22 +15,22 @@ const counted: Record<string, string> = {
 
 export const countedNames = Object.keys(counted)
 
-/** What an answer gives in the place of a value that isn't there. */
+/** Stands for a missing value in responses. */
 export const missing = '<Null>'
 
-/** The layers with the reports; all have the same fields. */
+/** The layers with the reports. All have the same fields. */
 export function reportLayers({ layers }: ServiceEntry): LayerEntry[] {
   return layers.filter(({ geometryType }) => geometryType)
 }
 
-/** The dashboard's own name of a field that a request names. */
+/** The dashboard's spelling of a field name in a request. */
 export function countedName(name: string): string {
   const known = countedNames.find((candidate) => candidate === name.toLowerCase())
   if (!known) throw new ServiceFault(400, 'Reports can’t be counted by this field.', [name])
   return known
 }
 
-/** The layers' field of a name that requests use. */
+/** The layers' field for a name in a request. */
 export function reportField(service: ServiceEntry, name: unknown): Field {
   const wanted = String(name).toLowerCase()
   const [{ fields = [] }] = reportLayers(service)

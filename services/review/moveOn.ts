@@ -10,7 +10,7 @@ import { reportLayers } from './fields'
 import readFilters from './readFilters'
 import { readEach } from './readReports'
 
-/** Gives all reports of a filter their next status; those that can't have it stay, and say why. */
+/** Changes the status of all reports that match a filter. If that isn't allowed for a report, the response says why. */
 export default async function moveOn(context: Context, call: ServiceCall) {
   admitEditor(context, call)
   const { service, parameters } = call
@@ -27,7 +27,7 @@ export default async function moveOn(context: Context, call: ServiceCall) {
     { ...filters, clause: clause.filter(Boolean).join(' AND ') },
     ({ id }) => `${id} AS layer, "OBJECTID" AS id, recordid AS record, lifecyclestatus AS status`,
   )
-  // Who finds a correction unacceptable has verified it, though the report is up for review again.
+  // Rejecting a correction counts as verifying it, even though the report has to be reviewed again.
   const step = next.phase === 4 ? 'correction' : 'verification'
   const changes = {
     lifecyclestatus: status,
@@ -43,7 +43,7 @@ export default async function moveOn(context: Context, call: ServiceCall) {
       const description = `The status can't change from "${statuses[before]?.name}" to "${next.name}".`
       updateResults.push({ objectId: record, success: false, description })
     }
-    // There is no end to how many reports a filter finds.
+    // A filter can match any number of reports.
     for (const some of portionsOf(ready)) {
       const updates = some.map(({ id }) => ({ attributes: { OBJECTID: id, ...changes } }))
       const done = await applyEdits(context, {

@@ -8,13 +8,13 @@ import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import { missing, reportField } from './fields'
 
-/** Which reports are meant. */
+/** The reports that a request is about. */
 export interface Filters {
-  /** For the layers of reports; nothing for all of them. */
+  /** The where clause for the report layers. Empty for all reports. */
   clause: string
-  /** They lie in one of these, if there are any. */
+  /** If there are any, the reports are in one of them. */
   areas: Area[]
-  /** As an answer names them. */
+  /** The filters as they appear in responses. */
   applied: object[]
 }
 
@@ -25,7 +25,7 @@ interface Entry {
 
 type Place = GeometryJson & { spatialReference?: object }
 
-/** Reads `filtersArray`: lists of conditions of some kinds, all of which must hold. */
+/** Reads `filtersArray`: lists of conditions of several types, which must all match. */
 export default async function readFilters(
   database: Database,
   service: ServiceEntry,
@@ -66,12 +66,12 @@ function among(service: ServiceEntry, fieldName: unknown, values: unknown[]): st
   return `(${tests.join(' OR ')})`
 }
 
-/** The clause is read and checked against the layer's fields before the database sees it. */
+/** The clause is parsed and checked against the layer's fields before it reaches the database. */
 function literal(value: unknown): string {
   return typeof value === 'number' ? String(value) : `'${String(value ?? '').replaceAll("'", "''")}'`
 }
 
-/** Answers name the ends of a range otherwise than requests. */
+/** The ends of a range have different names in responses than in requests. */
 function asApplied({ rangeAttributeFilter, ...filter }: Record<string, Entry[] | undefined>): object {
   if (!rangeAttributeFilter) return filter
   return {

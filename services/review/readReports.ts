@@ -9,7 +9,7 @@ import Values from '../layers/Values'
 import { countedName, missing, reportField, reportLayers } from './fields'
 import type { Filters } from './readFilters'
 
-/** How many reports of a filter have each value of a field. */
+/** Counts the reports that match a filter by the values of a field. */
 export async function countReports(
   database: Database,
   service: ServiceEntry,
@@ -30,10 +30,10 @@ export async function countReports(
   return { fieldName, dashboardResults, filters: filters.applied }
 }
 
-/** The clause that finds the reports of a filter in any of the layers. */
+/** A where clause for the reports that match a filter, which works in all report layers. */
 export async function clauseOf(database: Database, service: ServiceEntry, filters: Filters): Promise<string> {
   if (!filters.areas.length) return filters.clause
-  // A clause can't tell places: it names the reports that lie there now.
+  // A clause can't contain areas, so it lists the reports that are there now.
   const rows = await readEach<{ id: number }>(database, service, filters, () => 'recordid AS id')
   return rows.length ? `recordid IN (${rows.map(({ id }) => id).join(',')})` : '1 = 0'
 }
@@ -57,7 +57,7 @@ export async function listReports(database: Database, service: ServiceEntry, fil
   }
 }
 
-/** Reads the reports of a filter from all layers at once: columns of each, then what is made of them. */
+/** Reads the matching reports of all layers in one statement. `finish` can process the combined rows. */
 export function readEach<T extends Row>(
   database: Database,
   service: ServiceEntry,
@@ -67,7 +67,7 @@ export function readEach<T extends Row>(
 ): Promise<T[]> {
   const values = new Values()
   const layers = reportLayers(service)
-  // It may be long, and means the same in all of them.
+  // It can be long, and is the same for all layers.
   const condition = conditionOf(layers[0], { where: [clause] }, values)
   const parts = layers.map((layer) => {
     const places = areas.map((area) => conditionOf(layer, { area }, values))

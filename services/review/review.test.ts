@@ -34,7 +34,7 @@ const box = (west: number, south: number, east: number, north: number) => ({
   spatialReference: wgs84,
 })
 
-/** The counts by value. */
+/** Returns the counts by value. */
 async function count(field: string, given = {}): Promise<Record<string, number>> {
   const { dashboardResults } = await post(`${extension}/Dashboard/reviewerResultsBy/${field}/filter`, given)
   return Object.fromEntries(
@@ -44,7 +44,7 @@ async function count(field: string, given = {}): Promise<Record<string, number>>
 
 const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
 
-// Out in the fields, where no other report lies.
+// Outside the town, where there are no other reports.
 const places: [kind: string, layer: number, geometry: object][] = [
   ['a point', 0, { x: -96.5, y: 40.6, spatialReference: wgs84 }],
   [
@@ -64,7 +64,7 @@ const places: [kind: string, layer: number, geometry: object][] = [
 ]
 
 test.each(places)(
-  'a report about %s is in counts, layers and pictures at once',
+  'a report about %s is immediately included in counts, layers, and identify results',
   async (_, layer, geometry) => {
     const notes = `Isn't there ${Math.random()}`
     const mine = filters(single('notes', notes))
@@ -98,7 +98,7 @@ test.each(places)(
     })
     expect(JSON.stringify(results)).toContain(notes)
 
-    // Its life goes on only as it may.
+    // Only certain changes of the status are allowed.
     const move = (lifecycleStatus: number) =>
       post(`${extension}/ReviewerResults/updateLifecycleStatus`, {
         sessionId: 2,
@@ -120,7 +120,7 @@ test.each(places)(
           lifecyclestatus: 6,
           lifecyclephase: 2,
           sessionid: 2,
-          // Whoever reported it stays known.
+          // The name of the original reviewer is preserved.
           reviewtechnician: 'Bo',
           verificationtechnician: 'Ann',
         },
@@ -129,8 +129,8 @@ test.each(places)(
   },
 )
 
-test('counts are those of a session, of some values, and of an area', async () => {
-  // Of the reports that were there before any test: others write some meanwhile.
+test('reports can be counted by session, by value, and by area', async () => {
+  // Only counts reports from before the tests, because other tests add some at the same time.
   const fieldValue = { minFieldValue: '2025-01-01', maxFieldValue: '2026-01-01' }
   const old = { rangeAttributeFilter: [{ fieldName: 'reviewdateutc', fieldValue }] }
   const all = await count('severity', filters(old))
@@ -166,7 +166,7 @@ test('counts are those of a session, of some values, and of an area', async () =
   expect(found.reduce((whole, { count }) => whole + count, 0)).toBe(inCentre)
 })
 
-test('what can’t be kept is refused with its reason, and what can’t be meant as an error', async () => {
+test('invalid reports are refused with a reason, and invalid requests with an error', async () => {
   const notes = `Refused ${Math.random()}`
   const write = (given: object, geometry: object | null = places[0][2]) =>
     post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes: { notes, ...given }, geometry })
@@ -191,7 +191,7 @@ test('what can’t be kept is refused with its reason, and what can’t be meant
     count('severity', { filtersArray: '{"filtersArray":[null]}' }),
     count('severity', { filtersArray: '{"filtersArray":[{"spatialFilter":[{}]}]}' }),
   ]
-  // Without counts there is nothing to make a record of.
+  // An error contains no counts, so `count` fails.
   for (const { status } of await Promise.allSettled(wrong)) expect(status).toBe('rejected')
   expect(await post(`${server}/World/MapServer/exts/Vettra/Dashboard`)).toMatchObject({
     error: { code: 404 },
@@ -199,7 +199,7 @@ test('what can’t be kept is refused with its reason, and what can’t be meant
   expect(await count('sessionid', filters(single('notes', notes)))).toEqual({})
 })
 
-test('a session is opened by name', async () => {
+test('a session is created with a name', async () => {
   const sessionName = `Round ${Math.random()}`
   const { sessionAttributes } = await post(`${extension}/Utilities/createReviewerSession`, { sessionName })
   expect(sessionAttributes).toMatchObject({ sessionName, sessionId: expect.any(Number) })

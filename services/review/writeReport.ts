@@ -12,7 +12,7 @@ interface Feature {
   attributes?: Record<string, unknown> | null
 }
 
-/** What requests may say of a report, and the fields that keep it. */
+/** The attributes of a report in requests, and the fields that store them. */
 const attributes: Record<string, string> = {
   sessionId: 'sessionid',
   severity: 'severity',
@@ -24,13 +24,13 @@ const attributes: Record<string, string> = {
   lifecycleStatus: 'lifecyclestatus',
 }
 
-/** Keeps a report of a place; one that can't be kept says why. */
+/** Stores a report about a location. If that fails, the response says why. */
 export function writeResult(context: Context, call: ServiceCall) {
   const geometry = readJson<GeometryJson>(call.parameters.geometry ?? 'null', 'geometry')
   return write(context, call, { geometry })
 }
 
-/** The same of a feature that there is. */
+/** Like `writeResult`, but for an existing feature. */
 export function writeFeatureAsResult(context: Context, call: ServiceCall) {
   return write(context, call, readJson<Feature | null>(call.parameters.feature ?? 'null', 'feature') ?? {})
 }

@@ -3,13 +3,13 @@ import { isInside } from '../geometry/json'
 import type Network from './Network'
 import type { Point, Spot } from './Network'
 
-/** What a caller bars streets with: a place, lines across them, or the areas within rings. */
+/** What closes streets: a point, lines across them, or the areas within rings. */
 export type Barrier = { point: Point } | { paths: Point[][] } | { rings: Point[][] }
 
-/** Metres to the street that a barred place belongs to. */
+/** The maximum distance from a point barrier to its street, in meters. */
 const reach = 50
 
-/** Which stretches of the streets are closed. */
+/** The closed parts of the streets. */
 export default class Closures {
   #closed = new Map<number, [from: number, to: number][]>()
 
@@ -24,7 +24,7 @@ export default class Closures {
     }
   }
 
-  /** Whether a way can be gone from one part of it to another. */
+  /** Whether a way is open from one position on it to another. */
   isOpen(way: number, from: number, to: number): boolean {
     return !this.#closed.get(way)?.some((closed) => closed[0] <= to && closed[1] >= from)
   }
@@ -50,13 +50,13 @@ export default class Closures {
       for (let index = 1; index < stations.length; index++) {
         const [part, end] = [stations[index - 1], stations[index]]
         const middle = this.network.positionOf({ way, part: (part + end) / 2 })
-        // A hole lies in two rings.
+        // A point in a hole is inside two rings.
         if (closedRings.filter((ring) => isInside(middle, ring)).length % 2) this.#close({ way, part }, end)
       }
     }
   }
 
-  /** Where lines meet a way. */
+  /** Where lines cross a way. */
   #meetings(way: number, paths: Point[][]): number[] {
     const [[x, y], [endX, endY]] = this.network.endsOf(way)
     const [dx, dy] = [endX - x, endY - y]
@@ -64,7 +64,7 @@ export default class Closures {
     for (const path of paths) {
       for (let index = 1; index < path.length; index++) {
         const [[ax, ay], [bx, by]] = [path[index - 1], path[index]]
-        // On which side of the way both ends lie.
+        // The signs tell on which side of the way both ends are.
         const [before, after] = [dx * (ay - y) - dy * (ax - x), dx * (by - y) - dy * (bx - x)]
         if (before > 0 === after > 0) continue
         const share = before / (before - after)

@@ -1,12 +1,12 @@
 import { place, type Street, streets } from '../database/town'
 import { toWebMercator } from '../database/wkb'
 
-/** In web Mercator, as the tables keep their geometries. */
+/** In web Mercator, like the geometries in the tables. */
 export type Point = [x: number, y: number]
 
-/** From a crossing to the next, in one of both directions: the other one is a way of its own. */
+/** A street between two crossings, in one direction. The opposite direction is a separate way. */
 export interface Way {
-  /** Its place in the list. */
+  /** Its index in the list. */
   id: number
   street: Street
   from: number
@@ -14,36 +14,36 @@ export interface Way {
   metres: number
   /** Degrees clockwise from the north. */
   heading: number
-  /** The way back. */
+  /** The same street in the opposite direction. */
   back: number
-  /** Whether cars may not go here. */
+  /** Whether it leads against a one-way street. */
   isAgainst: boolean
 }
 
-/** Somewhere on a way: 0 is its beginning, 1 its end. */
+/** A position on a way, from 0 at its beginning to 1 at its end. */
 export interface Spot {
   way: number
   part: number
 }
 
 export interface Found {
-  /** Every way that leads through the place. */
+  /** The positions on all ways that lead through this point. */
   spots: Spot[]
   at: Point
-  /** Metres from the point that was looked for. */
+  /** Meters from the point that was searched for. */
   distance: number
 }
 
-/** Nearer than this to a crossing means the crossing itself. */
+/** Positions within this many meters of a crossing count as the crossing itself. */
 const crossingSize = 1
 
-/** The streets of the sample town: where they cross, and the ways between. */
+/** The streets of the sample town: crossings, and the ways between them. */
 export default class Network {
   readonly crossings: Point[] = []
   readonly ways: Way[] = []
-  /** The ways that begin at each crossing. */
+  /** The ways that start at each crossing. */
   readonly leaving: number[][] = []
-  /** Metres of one unit of web Mercator, here. */
+  /** Meters per unit of web Mercator in this town. */
   readonly scale: number
 
   constructor(all = streets()) {
@@ -101,14 +101,14 @@ export default class Network {
     return [this.crossings[from], this.crossings[to]]
   }
 
-  /** The nearest place on a street, where anybody may be. */
+  /** Finds the nearest position on a street that is open. */
   find(point: Point, isOpen: (spot: Spot) => boolean): Found | undefined {
-    // From beyond all numbers there's no way, and the search for one would have no end.
+    // No way leads to infinite coordinates, and the search for one would never end.
     if (!point.every(Number.isFinite)) return
     let nearest: { spot: Spot; distance: number } | undefined
     for (const { id, back, from, metres } of this.ways) {
       if (back < id) continue
-      // Most ways are too far away to look at closely.
+      // Skip ways that are obviously too far away.
       const begin = this.crossings[from]
       const [dx, dy] = [begin[0] - point[0], begin[1] - point[1]]
       const reach = nearest && nearest.distance + metres / this.scale + crossingSize
@@ -128,7 +128,10 @@ export default class Network {
     return { way: this.ways[way].back, part: 1 - part }
   }
 
-  /** At a crossing, that is the end of each way that leads there, and the beginning of each that leaves. */
+  /**
+   * All positions at the same point. At a crossing, these are the ends of all ways that arrive and the beginnings of
+   * all that leave.
+   */
   #around(spot: Spot): Spot[] {
     const { metres, from, to } = this.ways[spot.way]
     const crossing =
@@ -141,7 +144,7 @@ export default class Network {
   }
 }
 
-/** How far along the first street the second one meets it. */
+/** The position on the first street where the second one crosses it. */
 function meeting({ from, to }: Street, other: Street): number | undefined {
   const [ax, ay] = [to[0] - from[0], to[1] - from[1]]
   const [bx, by] = [other.to[0] - other.from[0], other.to[1] - other.from[1]]

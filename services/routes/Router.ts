@@ -5,7 +5,7 @@ import type { Point } from './Network'
 import type { Answer, Question } from './solveRoute'
 import type { TravelOptions } from './Travel'
 
-/** The street network in a thread of its own. */
+/** Runs the street network in a separate thread. */
 export default class Router extends Thread {
   constructor() {
     super('router', new URL('./answers.ts', import.meta.url))

@@ -3,13 +3,13 @@ import type Closures from './Closures'
 import type Network from './Network'
 import type { Spot, Way } from './Network'
 
-/** Where drivers may turn round. */
+/** Where drivers can make U-turns. */
 export type TurningBack = 'anywhere' | 'atCrossings' | 'atDeadEnds' | 'nowhere'
 
 export interface TravelOptions {
-  /** What is kept as small as possible. */
+  /** The cost to minimize. */
   impedance: CostName
-  /** How long the way takes. */
+  /** The cost that measures the travel time. */
   time: CostName
   heedsOneWay: boolean
   turningBack: TurningBack
@@ -17,12 +17,12 @@ export interface TravelOptions {
   busy: number
 }
 
-/** Of ways that cost the same, the one with the fewest turns is the best. */
+/** Added to each turn, so that the route with the fewest turns is preferred if the costs are equal. */
 const trouble = 1e-6
 
-/** How somebody travels: where they may go, and what that costs. */
+/** How someone travels: where they can go, and what it costs. */
 export default class Travel {
-  /** Of every way, for the search looks at them often. */
+  /** Cached for every way, because the search reads them often. */
   readonly #impedances: Float64Array
 
   constructor(
@@ -39,12 +39,12 @@ export default class Travel {
     return costs[name].of(this.network.ways[way], this.travelOptions.busy)
   }
 
-  /** What it costs to go on from the end of a way to the next. */
+  /** The cost of continuing from the end of one way to the next. */
   costOfTurn(from: number, to: number, name = this.travelOptions.impedance): number {
     return costs[name].turns?.[turnBetween(this.network.ways[from], this.network.ways[to])] ?? 0
   }
 
-  /** The same with what makes one of two equal ways the better one; infinite where the turn isn’t allowed. */
+  /** Like `costOfTurn`, but prefers fewer turns if the costs are equal. Infinite if the turn isn't allowed. */
   effortOfTurn(from: number, to: number): number {
     const [before, after] = [this.network.ways[from], this.network.ways[to]]
     const turn = turnBetween(before, after)
@@ -53,7 +53,7 @@ export default class Travel {
     return this.costOfTurn(from, to) + trouble
   }
 
-  /** What it takes to turn round where one has stopped, in the middle of a way. */
+  /** The effort of a U-turn at a stop in the middle of a way. */
   effortOfTurningRound(way: number): number {
     return this.costOfTurn(way, this.network.ways[way].back) + trouble
   }
@@ -62,7 +62,7 @@ export default class Travel {
     return !(this.travelOptions.heedsOneWay && this.network.ways[way].isAgainst)
   }
 
-  /** Whether one may be there at all. */
+  /** Whether this position on a way can be used at all. */
   mayBeAt({ way, part }: Spot): boolean {
     return this.mayUse(way) && this.closures.isOpen(way, part, part)
   }

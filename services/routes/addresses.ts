@@ -1,4 +1,4 @@
-/** The published services by their names below `rest/services`. */
+/** The names of the published services below `rest/services`. */
 export const networkService = 'Transportation/Route'
 export const utilitiesService = 'Utilities/Routing'
 export const routeLayer = 'Route_World'

@@ -13,7 +13,7 @@ export interface CostQuestion {
   travelOptions: TravelOptions
 }
 
-/** What the way from each place to each other one costs; infinite where none leads there. */
+/** The cost of the best route between every start and every destination. Infinite if there is none. */
 export function measureWays(network: Network, { from, to, travelOptions }: CostQuestion): Float64Array[] {
   const travel = new Travel(network, travelOptions, new Closures(network, []))
   const goals = to.map((point) => spotsAt(travel, point))
@@ -26,21 +26,21 @@ export function measureWays(network: Network, { from, to, travelOptions }: CostQ
 export interface ReachQuestion {
   from: Point[]
   travelOptions: TravelOptions
-  /** Costs, the lowest first. */
+  /** Costs, from lowest to highest. */
   breaks: number[]
-  /** One area for all places. */
+  /** Whether all starts share one area. */
   isCommon: boolean
 }
 
-/** By place and by break: what polygons of many parts consist of. */
+/** Multipolygon coordinates, by start and by break. */
 export type Reaches = number[][][][][][]
 
-/** In units of web Mercator: fine enough to tell one block from the next. */
+/** The cell size in units of web Mercator, small enough to distinguish blocks. */
 const cell = 50
-/** Metres from a street that still belong to it. */
+/** Places within this many meters of a street belong to it. */
 const beside = 75
 
-/** Where one gets at certain costs. */
+/** The areas that can be reached at certain costs. */
 export function measureReach(
   network: Network,
   { from, travelOptions, breaks, isCommon }: ReachQuestion,
@@ -52,7 +52,7 @@ export function measureReach(
     const { costOf } = explore(travel, fresh(spots))
     const costs = raster.cells.map((cell) => Math.min(Number.POSITIVE_INFINITY, ...(cell ?? []).map(costOf)))
     return breaks.map((most) => {
-      // Far beyond the edge all costs are alike, so that they don't draw it in.
+      // Limit the costs far beyond the edge, because they would pull the edge inward.
       const left = costs.map((cost) => most - Math.min(cost, 1.5 * most))
       const [{ coordinates }] = contours().size([raster.width, raster.height]).thresholds([0])(left)
       return coordinates.map((polygon) =>
@@ -62,7 +62,7 @@ export function measureReach(
   })
 }
 
-/** One route after the other. */
+/** Finds a separate route for each pair. */
 export function connect(
   network: Network,
   { pairs, travelOptions }: { pairs: [Point, Point][]; travelOptions: TravelOptions },
@@ -87,7 +87,7 @@ interface Raster {
   south: number
   width: number
   height: number
-  /** Where each cell's middle meets the nearest street, in both directions. */
+  /** The positions on the nearest street for the center of each cell, in both directions. */
   cells: (Spot[] | undefined)[]
 }
 

@@ -5,7 +5,7 @@ import solveRoute, { type Question } from './solveRoute'
 
 const network = new Network()
 
-/** What the thread of the network can be asked. */
+/** The functions that `Router` calls in this thread. */
 const answers = {
   solve: (question: Question) => solveRoute(network, question),
   measureWays: (question: CostQuestion) => measureWays(network, question),

@@ -2,12 +2,12 @@ import metresOf from '../../rules/units/metresOf'
 import { type Street, speedLimits } from '../database/town'
 import type { Way } from './Network'
 
-/** What can be counted along a route, under the names that callers use. */
+/** What can be measured along a route, by the names in requests. */
 export type CostName = 'TravelTime' | 'WalkTime' | 'Miles' | 'Kilometers'
 
 export interface Cost {
   units: 'corvaneNAUMinutes' | 'corvaneNAUMiles' | 'corvaneNAUKilometers'
-  /** Of a whole way. */
+  /** The cost of a whole way. */
   of(way: Way, busy: number): number
   turns?: Record<Turn, number>
   trafficSupport: 'corvaneNTSNone' | 'corvaneNTSHistorical'
@@ -25,7 +25,7 @@ const costs: Record<CostName, Cost> = {
     units: 'corvaneNAUMinutes',
     of: ({ metres, street: { kind } }, busy) =>
       (metres / metresOfMile / speedLimits[kind]) * 60 * (1 + busy * delays[kind]),
-    // Who turns left waits for those who come towards them.
+    // Drivers who turn left have to wait for oncoming traffic.
     turns: { straight: 0, right: 3 * seconds, left: 8 * seconds, back: 20 * seconds },
     trafficSupport: 'corvaneNTSHistorical',
   },
@@ -35,15 +35,15 @@ const costs: Record<CostName, Cost> = {
 }
 export default costs
 
-/** Keeps those who care to the direction of one-way streets. */
+/** The restriction that makes routes follow one-way streets. */
 export const oneWay = 'Oneway'
 
-/** How much longer a way takes at the busiest time. */
+/** How much longer a way takes at the busiest time, as a fraction. */
 export const delays: Record<Street['kind'], number> = { arterial: 0.8, collector: 0.5, local: 0.1 }
 
 export const townZone = 'America/Chicago'
 
-/** How busy the streets are between 0 and 1, by the clocks of a time zone. */
+/** How busy the streets are, from 0 to 1, at the local time in a time zone. */
 export function busyAt(time: Date, timeZone: string): number {
   const parts = new Intl.DateTimeFormat('en-US', {
     timeZone,

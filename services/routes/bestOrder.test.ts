@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Random } from '../database/town'
 import bestOrder, { type CostTable } from './bestOrder'
 
-/** Places in a town where some ways are longer there than back. */
+/** Random places, where the way there and the way back can differ in length. */
 function places(count: number, random: Random): CostTable {
   const all = Array.from({ length: count }, () => [random.next(), random.next()])
   return all.map(([x, y]) =>
@@ -24,7 +24,7 @@ test.each([
   [true, false],
   [false, true],
   [false, false],
-])('no other order is shorter (first stays: %s, last stays: %s)', (keepsFirst, keepsLast) => {
+])('no other order has a lower cost (first stays: %s, last stays: %s)', (keepsFirst, keepsLast) => {
   const random = new Random(5)
   for (let round = 0; round < 20; round++) {
     const table = places(7, random)
@@ -37,7 +37,7 @@ test.each([
   }
 })
 
-test('one place or two have their order', () => {
+test('one or two stops keep their order', () => {
   const ends = { keepsFirst: true, keepsLast: true }
   expect(bestOrder([[0]], ends)).toEqual([0])
   expect(bestOrder(places(2, new Random(1)), ends)).toEqual([0, 1])

@@ -1,6 +1,6 @@
 import { Random } from '../database/town'
 
-/** From each place to each other one. */
+/** The costs from each stop to every other one. */
 export type CostTable = number[][]
 
 interface Ends {
@@ -8,21 +8,21 @@ interface Ends {
   keepsLast: boolean
 }
 
-/** Stretches up to this length are tried at every other place, longer ones only turned round. */
+/** Sections with up to this many stops are tried at every position. Longer ones are only reversed. */
 const longestMove = 3
-/** How often a good order is shaken up in search of a better one; with many places each time takes longer. */
+/** How often to change a good order at random to find a better one. With many stops, each try takes longer. */
 const mostShakes = 300
 const shakenPlaces = 6000
-/** Better a way that is hard to go than none to compare. */
+/** Stands for an infinite cost, which couldn't be compared. */
 const unreachable = 1e9
 
 /**
- * The order in which all places are visited at the lowest cost: of the stops of a day it is the best one, of very
- * many one that comes close.
+ * The order that visits all stops at the lowest cost. For the stops of a day it's the best one, and for very many it's
+ * close to that.
  */
 export default function bestOrder(table: CostTable, { keepsFirst, keepsLast }: Ends): number[] {
   const count = table.length
-  // Every way begins and ends at a place outside, which costs nothing to leave and to reach.
+  // Every order starts and ends at an additional stop, which costs nothing to leave or reach.
   const costs = table.map((row) => [...row.map((cost) => Math.min(cost, unreachable)), 0])
   costs.push(Array(count + 1).fill(0))
   const low = keepsFirst ? 2 : 1
@@ -41,7 +41,7 @@ function lengthOf(order: number[], costs: CostTable): number {
   return order.reduce((sum, place, index) => sum + (index ? costs[order[index - 1]][place] : 0), 0)
 }
 
-/** Swaps two stretches that follow each other: what one move alone makes better doesn't undo that. */
+/** Swaps two adjacent sections. A single improvement can't undo that. */
 function shake(order: number[], low: number, high: number, random: Random): number[] {
   const [a, b, c] = [0, 1, 2].map(() => random.whole(low, high)).sort((one, other) => one - other)
   return [...order.slice(0, a), ...order.slice(b, c), ...order.slice(a, b), ...order.slice(c)]
@@ -56,9 +56,9 @@ function improve(given: number[], costs: CostTable, low: number, high: number): 
   }
 }
 
-/** A shorter order, made by moving a stretch elsewhere or turning it round; nothing where none helps. */
+/** Lowers the cost by moving or reversing a section. Returns undefined if that isn't possible. */
 function better(order: number[], costs: CostTable, low: number, high: number): number[] | undefined {
-  /** From the first place to each one, and all the way back. */
+  /** The total costs from the first stop to each one, and from there back. */
   const [there, back] = [[0], [0]]
   for (let index = 1; index < order.length; index++) {
     there.push(there[index - 1] + costs[order[index - 1]][order[index]])

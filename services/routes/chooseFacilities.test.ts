@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Random } from '../database/town'
 import chooseFacilities from './chooseFacilities'
 
-test('no other choice of facilities serves the demand better', () => {
+test('no other selection of facilities serves the demand at a lower cost', () => {
   const random = new Random(11)
   for (let round = 0; round < 20; round++) {
     const costs = Array.from({ length: 8 }, () => Array.from({ length: 30 }, () => random.next()))

@@ -1,27 +1,27 @@
 import { Random } from '../database/town'
 
 export interface Choice {
-  /** From each facility to each place; infinite where none leads or it's too far. */
+  /** From each facility to each demand point. Infinite if there is no route, or if it's too long. */
   costs: ArrayLike<number>[]
-  /** How much each place asks for. */
+  /** The weight of each demand point. */
   demand: number[]
-  /** Facilities that are there in any case. */
+  /** The number of facilities that are always included. They come first. */
   required: number
-  /** How many others are to be added. */
+  /** How many others to select. */
   count: number
-  /** What it costs to leave a place without any: so much that it's worth reaching as many as possible. */
+  /** The cost of a demand point that no facility reaches, so high that it's worth reaching as many as possible. */
   penalty: number
-  /** All that is reached counts alike, however far it is. */
+  /** Whether all reached points count the same, regardless of the distance. */
   onlyCovers: boolean
 }
 
-/** So many beginnings are tried, fewer where each takes long. */
+/** The maximum number of initial selections to try. If each takes long, `mostWork` allows fewer. */
 const mostRounds = 30
 const mostWork = 1e9
 
 /**
- * The facilities that serve all demand at the lowest cost: each is exchanged for another one as long as that helps
- * (Teitz and Bart, 1968), beginning with those that one by one help most, and then with others.
+ * Selects the facilities that serve all demand at the lowest cost. It exchanges one at a time for as long as that helps
+ * (Teitz and Bart, 1968), beginning with a greedy selection, and then with random ones.
  */
 export default function chooseFacilities(choice: Choice): number[] {
   const { costs, demand, required, penalty, onlyCovers } = choice
@@ -31,7 +31,7 @@ export default function chooseFacilities(choice: Choice): number[] {
   const priceOf = (cost: number) => (cost === Number.POSITIVE_INFINITY ? penalty : onlyCovers ? 0 : cost)
   const prices = costs.map((row) => Float64Array.from(row, priceOf))
 
-  /** The candidate that helps most beside those chosen, and what all demand costs then. */
+  /** The candidate that is the best addition to those selected, and the total cost with it. */
   const bestBeside = (chosen: number[]) => {
     const now = new Float64Array(demand.length).fill(penalty)
     for (const facility of chosen) {
@@ -55,7 +55,7 @@ export default function chooseFacilities(choice: Choice): number[] {
     for (let kept = 0; kept < count; ) {
       const others = chosen.slice(1)
       const next = bestBeside([...always, ...others])
-      // Each has its turn until none can be exchanged for a better one.
+      // Try to replace each one in turn, until no exchange helps.
       kept = next.total < total * (1 - 1e-12) ? 1 : kept + 1
       total = Math.min(total, next.total)
       chosen = [...others, kept === 1 ? next.facility : chosen[0]]

@@ -1,6 +1,6 @@
 /**
- * A line as a short text: signed numbers to the base of 32, first the factor that made the coordinates whole,
- * then the steps from point to point, beginning at zero.
+ * Encodes a line as a short text of signed numbers in base 32: first the factor that turns coordinates into whole
+ * numbers, then the steps from point to point, starting at zero.
  */
 export default function compress(points: number[][], factor: number): string {
   let [lastX, lastY] = [0, 0]

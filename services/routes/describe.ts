@@ -9,7 +9,7 @@ import { modesFor } from './travelModes'
 
 const serviceDescription = 'Finds routes along the streets of the sample town, by car or on foot.'
 
-/** A network service: its layers by what they solve. */
+/** Describes the network service: its layers by type of analysis. */
 export function describeService() {
   return {
     currentVersion,
@@ -20,7 +20,7 @@ export function describeService() {
   }
 }
 
-/** The route layer: the network below it, what it takes and what it does without being asked. */
+/** Describes the route layer: its network, its options, and their defaults. */
 export function describeLayer(request: FastifyRequest) {
   const modes = describeModes(request)
   const [usual] = modes.supportedTravelModes

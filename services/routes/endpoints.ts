@@ -7,7 +7,7 @@ import { networkLayerPage, networkPage } from './pages'
 import Router from './Router'
 import solve from './solve'
 
-/** Network services: ways through the streets. */
+/** Network services, which find routes along streets. */
 const endpoints: Endpoints = (server, { database }) => {
   const router = new Router()
   server.addHook('onListen', async () => void router.start())

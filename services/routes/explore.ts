@@ -3,28 +3,28 @@ import type { Spot } from './Network'
 import type Travel from './Travel'
 
 export interface Start extends Spot {
-  /** What it took to get there. */
+  /** The cost of getting there. */
   cost: number
 }
 
-/** What there is to know about every place, once all ways from some starts have been followed. */
+/** The result of a search from some starts, for every position in the network. */
 export interface Reached {
-  /** Infinite where nothing leads there. */
+  /** Infinite if no route leads there. */
   costOf(spot: Spot): number
-  /** The start that the best way to a place begins at, and the ways that it follows. */
+  /** The start of the best route to a position, and the ways along it. */
   pathTo(spot: Spot): { start: number; ways: number[] }
 }
 
 /**
- * Follows the streets from the starts to everywhere, the cheapest ways first. What is searched are the ways rather
- * than the crossings: so a turn can cost something, or be forbidden. With goals, only they count, and the search ends
- * when it has found them.
+ * Searches the streets from the starts, lowest costs first. The search goes from way to way instead of from crossing to
+ * crossing, so that turns can have a cost or be forbidden. With `goals`, it ends once these are found, and only their
+ * costs are final.
  */
 export default function explore(travel: Travel, starts: Start[], goals?: Spot[]): Reached {
   const { network, closures } = travel
-  /** To the beginning of each way. */
+  /** The cost to the beginning of each way. */
   const costs = new Float64Array(network.ways.length).fill(Number.POSITIVE_INFINITY)
-  /** The way before it, or -1 and less for the starts. */
+  /** The previous way. For starts, a negative number: -1 for the first, -2 for the second, and so on. */
   const before = new Int32Array(network.ways.length)
   const queue = new FlatQueue()
 
@@ -32,7 +32,7 @@ export default function explore(travel: Travel, starts: Start[], goals?: Spot[])
     for (const next of network.leaving[network.ways[way].to]) {
       if (!travel.mayUse(next)) continue
       const sum = cost + travel.effortOfTurn(way, next)
-      // One that is no number would never be the smaller, and the search never end.
+      // Written like this, it also skips NaN, which would keep the search from ever ending.
       if (!(sum < costs[next])) continue
       costs[next] = sum
       before[next] = origin
@@ -48,7 +48,7 @@ export default function explore(travel: Travel, starts: Start[], goals?: Spot[])
   while (queue.length && (!goals || missing.size)) {
     const cost = queue.peekValue()!
     const way = queue.pop()!
-    // It has been reached more cheaply since it was put there.
+    // A cheaper route to this way has been found since it was added.
     if (cost > costs[way]) continue
     missing.delete(way)
     if (closures.isOpen(way, 0, 1)) goOn(way, cost + travel.costOf(way), way)
@@ -56,7 +56,7 @@ export default function explore(travel: Travel, starts: Start[], goals?: Spot[])
 
   const startsOn = new Map<number, number[]>()
   for (const [index, { way }] of starts.entries()) startsOn.set(way, [...(startsOn.get(way) ?? []), index])
-  /** Along the same way, without any crossing between. */
+  /** The best start on the same way, without a crossing in between. */
   const directly = (spot: Spot) => {
     let best = { start: -1, cost: Number.POSITIVE_INFINITY }
     startsOn.get(spot.way)?.forEach((start) => {

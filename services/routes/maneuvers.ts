@@ -5,7 +5,7 @@ import type { Counts, Leg, Move } from './solveRoute'
 type Language = keyof typeof allTexts
 type Texts = (typeof allTexts)[Language]
 
-/** The languages that a way can be told in. */
+/** The languages that directions are available in. */
 export const languages = Object.keys(allTexts)
 
 export interface Maneuver {
@@ -13,11 +13,11 @@ export interface Maneuver {
   type: string
   line: Point[]
   counts: Counts
-  /** What the text has in it of the map. */
+  /** The street names in the text. */
   streets: string[]
 }
 
-/** Tells the way street by street, from one stop to the next, in a language of `texts`. */
+/** Writes directions street by street from one stop to the next, in a language of `texts`. */
 export default function maneuvers(legs: Leg[], names: string[], language: string): Maneuver[] {
   const texts = allTexts[language as Language]
   return legs.flatMap(({ from, to, begin, end, side, moves }, index) => {
@@ -36,7 +36,7 @@ function atStop(type: string, text: string, place: Point): Maneuver {
 }
 
 function tell({ street, turn, heading, line, counts }: Move, index: number, texts: Texts): Maneuver {
-  // Who stops at a crossing may have to turn there.
+  // After a stop at a crossing, the first move can be a turn.
   const isTurn = index > 0 || turn === 'left' || turn === 'right'
   const text = texts[isTurn ? turn : directions[Math.round(heading / 45) % 8]]
   const type = `corvaneDMT${isTurn ? turns[turn] : 'Straight'}`

@@ -15,7 +15,7 @@ export const networkPage: Page = (service: ReturnType<typeof describeService>, r
     request,
   )
 
-/** How one can travel, and how many places one request takes. */
+/** Shows the travel modes, and how many stops a request can contain. */
 export const networkLayerPage: Page = (layer: ReturnType<typeof describeLayer>, request) =>
   frame(
     title(layer.layerName),

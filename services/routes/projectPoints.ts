@@ -5,7 +5,7 @@ import type { Coordinates } from '../geometry/json'
 import { computeEach } from '../geometry/Operation'
 import type { Reference } from '../geometry/references'
 
-/** Points in another reference system; the usual ones don't wait for the database. */
+/** Projects points to another coordinate system. The common ones don't have to wait for the database. */
 export default async function projectPoints(
   database: Database,
   points: Coordinates[],

@@ -6,16 +6,16 @@ import ServiceFault from '../ServiceFault'
 import projectPoints from './projectPoints'
 
 export interface Feature {
-  /** Nothing where it has no place: places that nobody found come as empty points. */
+  /** Undefined for features without a location. Clients send locations that weren't found as empty points. */
   geometry?: GeometryJson
-  /** Degrees if nobody says anything else. */
+  /** Degrees by default. */
   spatialReference: ReferenceJson
   attributes: Record<string, unknown>
 }
 
 export interface FeatureList {
   features: Feature[]
-  /** Stops on closed streets belong to the nearest open one. */
+  /** Whether stops on closed streets are moved to the nearest open one. */
   doNotLocateOnRestrictedElements: boolean
 }
 
@@ -28,7 +28,7 @@ interface Given extends Partial<Pick<FeatureList, 'doNotLocateOnRestrictedElemen
   spatialReference?: ReferenceJson
 }
 
-/** The features of `stops` or of a kind of barriers; places may also come as "x,y;x,y". */
+/** Reads the features of `stops` or of a type of barrier. Points can also be written as "x,y;x,y". */
 export function readFeatures(parameters: Parameters, name: string, most: number): FeatureList {
   const text = parameters[name]?.trim()
   if (!text) return { features: [], doNotLocateOnRestrictedElements: true }
@@ -57,7 +57,7 @@ function checked(geometry?: GeometryJson | null): GeometryJson | undefined {
   return geometry
 }
 
-/** How many corners the lines and areas of some features have. */
+/** The number of vertices of all lines and polygons. */
 export function countCorners(features: Feature[]): number {
   const parts = features.flatMap(({ geometry = {} }) =>
     'rings' in geometry ? geometry.rings : 'paths' in geometry ? geometry.paths : [],
@@ -78,11 +78,11 @@ function parse(text: string): Given | undefined {
   try {
     return JSON.parse(text)
   } catch {
-    // The caller says what is wrong.
+    // The caller reports what is wrong.
   }
 }
 
-/** A feature's geometry in another reference system, without heights. */
+/** Projects a feature's geometry to another coordinate system, without elevations. */
 export async function geometryIn(
   database: Database,
   { geometry, spatialReference }: Feature,

@@ -8,7 +8,7 @@ import { countCorners, type Feature, geometryIn, readFeatures } from './readFeat
 import readTravelOptions, { readCost } from './readTravelOptions'
 import type { CurbApproach, Question } from './solveRoute'
 
-/** How many features of each kind a request may hold. */
+/** The maximum number of features of each type in a request. */
 export const limits = {
   Route_MaxStops: 50,
   Route_MaxPointBarriers: 250,
@@ -16,7 +16,7 @@ export const limits = {
   Route_MaxPolygonBarriers: 250,
 }
 
-/** So many corners are looked at for every street. */
+/** The limit for the vertices of all barriers, which are compared with every street. */
 const mostCorners = 10_000
 
 export interface Stop {
@@ -29,9 +29,9 @@ export interface RouteRequest {
   stops: Stop[]
   barriers: Record<'barriers' | 'polylineBarriers' | 'polygonBarriers', Feature[]>
   question: Question
-  /** What the route's totals tell. */
+  /** The costs in the route's totals. */
   totals: CostName[]
-  /** The network's own map, and the one that the answer is for. */
+  /** The coordinate systems of the network and of the response. */
   network: Reference
   out: Reference
 }
@@ -79,7 +79,7 @@ export default async function readRequest(database: Database, parameters: Parame
   return { stops, barriers, question, totals, network, out }
 }
 
-/** A flag that is set unless the request says otherwise. */
+/** A flag that is set unless the request contains "false". */
 export function isNotRefused(parameters: Parameters, name: string): boolean {
   return parameters[name]?.toLowerCase() !== 'false'
 }
@@ -96,7 +96,7 @@ async function readBarrier(database: Database, feature: Feature, network: Refere
   return 'x' in geometry ? { point: [Number(geometry.x), Number(geometry.y)] } : (geometry as Barrier)
 }
 
-/** Without a list everything that matters is counted; an empty one wants the impedance alone. */
+/** Without a list, all relevant costs are totaled. With an empty one, only the impedance is. */
 function readTotals(names: string | undefined, [impedance, time]: CostName[]): CostName[] {
   const wanted = names?.split(',').filter((name) => name.trim()) ?? [time, 'Miles', 'Kilometers']
   return [

@@ -11,7 +11,7 @@ const turningBack: Record<string, TurningBack> = {
   corvaneNFSBNoBacktrack: 'nowhere',
 }
 
-/** How to travel: by a mode, whose settings win, or by settings of the request's own. */
+/** Reads how to travel. A travel mode takes precedence over separate settings, except for the time attribute. */
 export default function readTravelOptions(parameters: Parameters): TravelOptions {
   const mode = readMode(parameters.travelMode)
   const usual = travelModes[0]
@@ -48,7 +48,7 @@ export function readCost(parameter: string, name: string | undefined, usual: Cos
   ])
 }
 
-/** A mode as its own record, or by its id. */
+/** Reads a travel mode, which can be an ID or a complete record. */
 function readMode(text = ''): Partial<TravelMode> | undefined {
   const wanted = text.trim()
   if (!wanted) return
@@ -58,17 +58,17 @@ function readMode(text = ''): Partial<TravelMode> | undefined {
     const mode = JSON.parse(wanted) as Partial<TravelMode> | null
     if (mode?.impedanceAttributeName && Array.isArray(mode.restrictionAttributeNames ?? [])) return mode
   } catch {
-    // The fault below says what is wrong.
+    // The error below says what is wrong.
   }
   throw new ServiceFault(400, 'The parameter "travelMode" isn’t a travel mode of this service.')
 }
 
-/** Without a start the streets are empty. */
+/** Without a start time, there is no traffic. */
 function readBusy(parameters: Parameters): number {
   const { startTime = '' } = parameters
   if (!startTime.trim()) return 0
   const time = new Date(startTime === 'now' ? Date.now() : readNumber(parameters, 'startTime'))
   if (Number.isNaN(time.getTime())) throw new ServiceFault(400, 'The parameter "startTime" isn’t a time.')
-  // What isn't in UTC is what the town's clocks show.
+  // If the time isn't in UTC, it's already the local time in the town.
   return busyAt(time, startTime === 'now' || readFlag(parameters, 'startTimeIsUTC') ? townZone : 'UTC')
 }

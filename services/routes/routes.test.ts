@@ -15,7 +15,7 @@ async function ask(path: string, parameters: Record<string, string | object> = {
   return (await fetch(services + path, { method: 'POST', body })).json()
 }
 
-/** A block is 120 metres long; the town's middle is where Q Street crosses 21st Street. */
+/** A block is 120 meters long. The center of the town is where Q Street crosses 21st Street. */
 const block = 120
 const at = (column: number, row: number) => {
   const [x, y] = place(column * block, row * block)
@@ -43,8 +43,8 @@ async function solve(stops: Stop[], more: Record<string, string | object> = {}) 
 
 const walking = { travelMode: 'walking-time' }
 
-test('the way is told street by street, from the first stop over the others to the last', async () => {
-  // In the middle of a block, north of the street.
+test('directions go street by street, from the first stop through the others to the last', async () => {
+  // Halfway along a block, north of the street.
   const { texts, summary, directions, routes } = await solve(
     [
       [0.5, 1.1],
@@ -80,7 +80,7 @@ test.each([
   ['ja', ['出発地: A', '東へ進む: Q Street', '目的地: B']],
   ['pt-BR', ['Início em A', 'Siga para o leste em Q Street', 'Fim em B']],
   ['tlh', ['Start at A', 'Go east on Q Street', 'Finish at B']],
-])('the way is told in the language that is asked for: %s', async (directionsLanguage, expected) => {
+])('directions are in the requested language: %s', async (directionsLanguage, expected) => {
   const stops: Stop[] = [
     [2, 0],
     [3, 0],
@@ -88,7 +88,7 @@ test.each([
   expect((await solve(stops, { ...walking, directionsLanguage })).texts).toEqual(expected)
 })
 
-test('who passes a stop at a crossing is told to turn there', async () => {
+test('directions include the turn that follows a stop at a crossing', async () => {
   const { texts } = await solve(
     [
       [0.5, 1],
@@ -106,8 +106,8 @@ test('who passes a stop at a crossing is told to turn there', async () => {
   ])
 })
 
-test('cars keep to one-way streets, people on foot don’t', async () => {
-  // Q Street leads to the west.
+test("cars follow one-way streets, and pedestrians don't have to", async () => {
+  // Traffic on Q Street goes west.
   const stops: Stop[] = [
     [1, 0],
     [4, 0],
@@ -125,8 +125,8 @@ test('cars keep to one-way streets, people on foot don’t', async () => {
   expect(free.texts).toEqual(walked.texts)
 })
 
-test('the fastest way takes the fast streets, the shortest doesn’t care', async () => {
-  // M Street is a local street, N Street beside it an arterial one.
+test("the fastest route prefers fast streets, and the shortest one doesn't", async () => {
+  // M Street is a local street, and N Street next to it is an arterial.
   const stops: Stop[] = [
     [-15, -4],
     [15, -4],
@@ -139,7 +139,7 @@ test('the fastest way takes the fast streets, the shortest doesn’t care', asyn
   expect(shortest.texts).toEqual(['Start at A', 'Go east on M Street', 'Finish at B'])
   expect(fastest.summary.totalTime).toBeLessThan(shortest.summary.totalTime)
   expect(fastest.summary.totalLength).toBeGreaterThan(shortest.summary.totalLength)
-  // Half past five on a Wednesday, by the town's clocks.
+  // 5:30 p.m. on a Wednesday, local time.
   const busy = await solve(stops, {
     startTime: String(Date.UTC(2026, 5, 17, 22, 30)),
     startTimeIsUTC: 'true',
@@ -149,7 +149,7 @@ test('the fastest way takes the fast streets, the shortest doesn’t care', asyn
   expect(early.summary.totalTime).toBe(fastest.summary.totalTime)
 })
 
-test('a vehicle turns round at a stop only where it may', async () => {
+test("a vehicle makes a U-turn at a stop only if that's allowed", async () => {
   const stops = (CurbApproach: number): Stop[] => [
     [0.2, 1],
     [2.5, 1, { CurbApproach }],
@@ -158,7 +158,7 @@ test('a vehicle turns round at a stop only where it may', async () => {
   const [free, onward, right, left] = await Promise.all([0, 3, 1, 2].map((curb) => solve(stops(curb))))
   expect(free.texts.slice(-3)).toEqual(['Depart B', 'Go west on R Street', 'Finish at C'])
   expect(onward.summary.totalLength).toBeGreaterThan(free.summary.totalLength)
-  // It lies on the street itself, so either side will do.
+  // The stop is on the street itself, so either side is fine.
   for (const { summary } of [right, left]) expect(summary.totalLength).toBe(onward.summary.totalLength)
   const beside = await solve([
     [0, 1],
@@ -170,7 +170,7 @@ test('a vehicle turns round at a stop only where it may', async () => {
   ])
 })
 
-test('barriers close what they touch', async () => {
+test('barriers close the streets that they touch', async () => {
   const stops: Stop[] = [
     [0.5, 1],
     [3.5, 1],
@@ -181,7 +181,7 @@ test('barriers close what they touch', async () => {
   const some: Record<string, object>[] = [
     {},
     { barriers: feature(at(2.3, 1)) },
-    // A crossing.
+    // At a crossing.
     { barriers: feature(at(2, 1)) },
     { polylineBarriers: feature({ paths: [corners([1.5, 0.5], [1.5, 2.5])] }) },
     { polygonBarriers: feature({ rings: [around] }) },
@@ -192,7 +192,7 @@ test('barriers close what they touch', async () => {
     ),
   )
   expect(lengths.map(Math.round)).toEqual([3, 5, 5, 5, 5])
-  // A stop within goes to the nearest street that is open, unless the caller wants it where it is.
+  // A stop inside is moved to the nearest open street, unless the request doesn't allow that.
   const polygonBarriers = feature({ rings: [around] })
   const inside: Stop[] = [
     [0, 1],
@@ -218,7 +218,7 @@ test('barriers close what they touch', async () => {
   expect(apart.error.details).toEqual(['There is no route from "A" to "B".'])
 })
 
-test('stops are put into their best order, and those beyond the streets keep their places', async () => {
+test("stops are put into the best order, and those that aren't on a street keep their positions", async () => {
   const stops: Stop[] = [
     [0, 0],
     [9, 1],
@@ -241,7 +241,7 @@ test('stops are put into their best order, and those beyond the streets keep the
   expect((await namesOf(free)).at(-1)).toBe('F0')
 })
 
-test('a stop beyond the streets is told of, or is a failure where the caller wants that', async () => {
+test("a stop that isn't on a street causes a warning, or an error if the request says so", async () => {
   const stops: Stop[] = [
     [0, 0],
     [100, 100],
@@ -249,14 +249,14 @@ test('a stop beyond the streets is told of, or is a failure where the caller wan
   ]
   const { messages, stops: set, texts } = await solve(stops)
   expect(messages).toEqual([{ type: 50, description: 'The stop "B" isn’t on any street.' }])
-  // Callers compare what they sent.
+  // Clients compare this with what they sent.
   expect(set.features[1].geometry).toEqual(at(100, 100))
   expect(texts.at(-1)).toBe('Finish at C')
   const { error } = await solve(stops, { ignoreInvalidLocations: 'false' })
   expect(error).toMatchObject({ code: 400, details: [messages[0].description, expect.any(String)] })
 })
 
-test('the caller chooses what comes back', async () => {
+test('the request determines what the response contains', async () => {
   const stops: Stop[] = [
     [0, 1],
     [2, 3],
@@ -316,7 +316,7 @@ test.each<[string, Record<string, string | object>]>([
   expect(error).toEqual({ code: 400, message: expect.any(String), details: expect.any(Array) })
 })
 
-test('the service is found and read, by programs and by people', async () => {
+test('the portal lists the service, which describes itself as JSON and on web pages', async () => {
   const { helperServices } = await ask('/portal/sharing/rest/portals/self')
   expect(helperServices.route.url).toBe(services + layer)
   const [description, modes, network] = await Promise.all([

@@ -6,7 +6,7 @@ import readRequest, { isNotRefused, type Stop } from './readRequest'
 import type { Answer } from './solveRoute'
 import writeAnswer from './writeAnswer'
 
-/** The best way from stop to stop, with its line and its texts. */
+/** Finds the best route through the stops, with its line and directions. */
 export default async function solve(database: Database, router: Router, parameters: Parameters) {
   const request = await readRequest(database, parameters)
   const answer = await router.solve(request.question)

@@ -6,26 +6,29 @@ import type Network from './Network'
 import type { Found, Point, Spot } from './Network'
 import Travel, { type TravelOptions, turnBetween } from './Travel'
 
-/** How a vehicle comes to a stop: either side, its right, its left, or either without turning round. */
+/**
+ * How a vehicle arrives at a stop: with the stop on either side (0), on its right (1), on its left (2), or on either
+ * side without a U-turn (3).
+ */
 export type CurbApproach = 0 | 1 | 2 | 3
 
 export interface Question {
-  /** Some have no place. */
+  /** Some have no location. */
   stops: { at?: Point; curb: CurbApproach }[]
   barriers: Barrier[]
   travelOptions: TravelOptions
-  /** The stops may be put into their best order. */
+  /** Set if the stops may be put into their best order. */
   order?: { keepsFirst: boolean; keepsLast: boolean }
-  /** Stops on closed streets belong to the nearest open one. */
+  /** Whether stops on closed streets are moved to the nearest open one. */
   avoidsClosed: boolean
-  /** What is counted along the way. */
+  /** What to measure along the route. */
   counts: CostName[]
 }
 
 export type StopState = 'reached' | 'far' | 'closed'
 export type Counts = Partial<Record<CostName, number>>
 
-/** A stretch without a turn. */
+/** A part of the route without a turn. */
 export interface Move {
   street: string
   turn: Turn
@@ -35,29 +38,29 @@ export interface Move {
 }
 
 export interface Leg {
-  /** Places in the list of stops. */
+  /** Indexes in the list of stops. */
   from: number
   to: number
-  /** Where both lie on the streets. */
+  /** Their positions on the streets. */
   begin: Point
   end: Point
-  /** The side of the street that the stop is on when one arrives. */
+  /** The side of the street that the stop is on when the vehicle arrives. */
   side?: 'left' | 'right'
   moves: Move[]
 }
 
 export interface Answer {
   states: StopState[]
-  /** All stops in the order of their visit; those that lie on no street keep their places. */
+  /** The indexes of all stops in the order of the route. Those that can't be reached keep their positions. */
   sequence: number[]
   legs: Leg[]
-  /** Nothing leads from one stop to the next. */
+  /** Two stops without a route from the first to the second. */
   apart?: [from: number, to: number]
 }
 
-/** Metres to the street that a stop belongs to. */
+/** The maximum distance from a stop to its street, in meters. */
 export const reach = 500
-/** Metres from the middle of the street: closer is on it. */
+/** Stops within this many meters of the centerline are on the street itself. */
 const besides = 1
 
 interface Located extends Found {
@@ -66,7 +69,7 @@ interface Located extends Found {
   curb: CurbApproach
 }
 
-/** The best way from stop to stop. */
+/** Finds the best route through the stops. */
 export default function solveRoute(
   network: Network,
   question: Question,
@@ -105,7 +108,7 @@ function inBestOrder(travel: Travel, stops: Located[], ends: NonNullable<Questio
 
 const fresh = (spot: Spot): Start => ({ ...spot, cost: 0 })
 
-/** Whether the stop lies on the side that the vehicle has to stop at. */
+/** Whether the stop is on the side where the vehicle has to stop. */
 function suits(network: Network, spot: Spot, point: Point, curb: CurbApproach): boolean {
   const side = curb === 1 ? 'right' : curb === 2 ? 'left' : undefined
   return !side || (sideOf(network, spot, point) ?? side) === side
@@ -125,12 +128,12 @@ interface Path {
 }
 
 /**
- * The paths between stops in their order; or the stop that none leads on from. In which direction one arrives at
- * a stop decides how the way goes on, so all directions are followed to the last stop, and only then chosen.
+ * The paths between the stops in their order, or the index of a stop without a route to the next one. The direction of
+ * arrival affects how the route continues, so all directions are followed to the last stop before one is selected.
  */
 function follow(travel: Travel, stops: Located[]): Path[] | number {
   interface Departure extends Start {
-    /** Its arrival, among the spots of the stop. */
+    /** The index of the arrival in the stop's `spots`. */
     arrival: number
   }
   const steps: { departures: Departure[]; reached: Reached }[] = []
@@ -141,7 +144,7 @@ function follow(travel: Travel, stops: Located[]): Path[] | number {
     const { spots, curb } = stops[index]
     const arrivals = spots
       .map((spot, arrival): Departure => ({ ...spot, cost: reached.costOf(spot), arrival }))
-      // One comes to a crossing by the ways that lead there; turning is a part of going on.
+      // Vehicles arrive at a crossing on the ways that lead there. Turning is part of the next leg.
       .filter(({ part, cost }) => part > 0 && cost < Number.POSITIVE_INFINITY)
     if (!arrivals.length) return index - 1
     const turned = arrivals.map(
@@ -176,11 +179,11 @@ function legsOf(travel: Travel, stops: Located[], paths: Path[], counts: CostNam
   })
 }
 
-/** Ways that go straight on along one street are one move. */
+/** Combines ways that go straight along the same street into one move. */
 function movesOf(travel: Travel, { from, to, ways }: Path, counts: CostName[], last?: number): Move[] {
   const { network } = travel
   const moves: Move[] = []
-  /** Of turns that lead into the next move. */
+  /** The costs of turns, which are added to the next move. */
   let waiting: Counts = {}
   let turn: Turn = 'straight'
   ways.forEach((way, index) => {

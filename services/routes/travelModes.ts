@@ -18,7 +18,7 @@ export interface TravelMode {
   attributeParameterValues: []
 }
 
-/** How people may travel; the first is what is usual. */
+/** The available travel modes. The first one is the default. */
 const travelModes: TravelMode[] = [
   modeOf('AUTOMOBILE', 'driving-time', 'The fastest way by car', 'TravelTime'),
   modeOf('AUTOMOBILE', 'driving-distance', 'The shortest way by car', 'Miles'),
@@ -27,7 +27,7 @@ const travelModes: TravelMode[] = [
 ]
 export default travelModes
 
-/** What every network service answers that knows them, in that of some languages which the reader wants. */
+/** Describes the travel modes in responses, with names in the reader's language. */
 export function modesFor(languageOf: (names: string[]) => string) {
   const names = allNames[languageOf(Object.keys(allNames)) as keyof typeof allNames]
   return {

@@ -15,16 +15,16 @@ import { geometryIn } from './readFeatures'
 import { isNotRefused, type RouteRequest } from './readRequest'
 import type { Answer, StopState } from './solveRoute'
 
-/** Numbers that callers know a stop's fate by: it lies on no street, or on none that it may be reached by. */
+/** The status codes for stops in responses: 1 means that no street is nearby, and 3 that none nearby can be used. */
 const statuses: Record<StopState, number> = { reached: 0, far: 1, closed: 3 }
 const warning = 50
-/** Changes with the streets. */
+/** Changes when the streets change. */
 const checksum = createHash('sha1').update(JSON.stringify(streets())).digest('hex').slice(0, 16)
 
-/** A maneuver whose line lies on the caller's map. */
+/** A maneuver with its line in the coordinate system of the response. */
 type Placed = Omit<Maneuver, 'line'> & { line: Coordinates[] }
 
-/** What was asked for of a route, on the caller's map. */
+/** Writes the requested parts of a route, in the requested coordinate system. */
 export default async function writeAnswer(
   database: Database,
   request: RouteRequest,
@@ -100,7 +100,7 @@ function directionsOf(told: Placed[], { question, out }: RouteRequest, parameter
   const length = (some: Placed[]) => (sum(some, 'Kilometers') * 1000) / metres
   const [xs, ys] = [0, 1].map((axis) => told.flatMap(({ line }) => line.map((point) => point[axis])))
   const output = parameters.directionsOutputType
-  // Centimetres, or what is less of a degree.
+  // Rounds to centimeters, or to nearly the same in degrees.
   const factor = out.geographic ? 1e7 : 100
   return {
     summary: {
@@ -137,7 +137,7 @@ function sum(told: Placed[], name: CostName): number {
   return told.reduce((all, { counts }) => all + (counts[name] ?? 0), 0)
 }
 
-/** The route's line; with measures, each point tells what the way to it cost. */
+/** The route's line. With measures, each point includes the cost of getting there. */
 function lineOf(told: Placed[], impedance: CostName, kind = ''): GeometryJson | { hasM: true } | undefined {
   if (kind === 'corvaneNAOutputLineNone') return
   const isStraight = kind === 'corvaneNAOutputLineStraight'

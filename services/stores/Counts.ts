@@ -1,11 +1,11 @@
 import type Database from '../database/Database'
 
-/** Counts what may happen only so often within a time. */
+/** Counts events that may only happen so often within a time. */
 export default interface Counts {
-  /** Counts once more and answers how often it has happened; what comes after `most` doesn't prolong the time. */
+  /** Counts an event and returns the total. Events after the first `most` don't extend the time. */
   add(name: string, age: number, most: number): Promise<number>
   forget(name: string): Promise<void>
-  /** What has been counted under names that begin so, by the rest of these names. */
+  /** The counts of all names with this beginning, by the rest of the name. */
   read(beginning: string): Promise<[rest: string, count: number][]>
 }
 

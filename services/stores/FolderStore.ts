@@ -5,15 +5,15 @@ import rename from './rename'
 import type { Archive } from './Store'
 import { sync } from './sync'
 
-/** Ends the name of a folder whose files are all there, and only have to be moved to their places. */
+/** Marks a folder whose files are complete and only have to be moved to their final locations. */
 const complete = '.complete'
 
-/** Files in a folder of one process's own. What is kept or deleted stays so, even if the power fails at that moment. */
+/** Files in a folder that only one process uses. Changes are permanent, even if the power fails right after them. */
 export default class FolderStore implements Archive {
-  /** Where files lie until all that belong together are there, and what goes. */
+  /** Contains new files until all that belong together are complete, and files that are being deleted. */
   private passage: string
 
-  /** What passes may get lost, and costs the disk less for that. */
+  /** With `isPassing`, files may be lost in a power failure, which makes writing faster. */
   constructor(
     private folder: string,
     private isPassing = false,
@@ -21,7 +21,7 @@ export default class FolderStore implements Archive {
     this.passage = `${folder}.new`
   }
 
-  /** Ends what was broken off when the services were, before anybody uses the folder. */
+  /** Completes changes that were interrupted when the services ended. Must run before the folder is used. */
   async resume() {
     for (const path of [this.folder, this.passage]) await mkdir(path, { recursive: true })
     await sync(dirname(this.folder))
@@ -42,7 +42,7 @@ export default class FolderStore implements Archive {
           writeFile(join(place, encodeURIComponent(name)), data, { flush: !this.isPassing }),
         ),
       )
-      // A single one gets to its place at one stroke.
+      // A single file is moved in one step.
       if (given.length > 1) {
         await this.#sync(place)
         await rename(place, place + complete)
@@ -62,7 +62,7 @@ export default class FolderStore implements Archive {
 
   async get(name: string) {
     const data = await readFile(join(this.folder, name)).catch(noneIfMissing)
-    // That is what is left of a file that got lost.
+    // An empty file is what remains of one that was lost.
     return data && (data.length || !this.isPassing) ? { data } : undefined
   }
 
@@ -95,7 +95,7 @@ export default class FolderStore implements Archive {
     return join(this.passage, randomBytes(8).toString('hex'))
   }
 
-  /** Windows keeps what somebody still reads: that goes at the next start. */
+  /** Windows doesn't delete files that are still being read. They are deleted at the next start. */
   async #clear(place: string) {
     await rm(place, { recursive: true, force: true }).catch((error) => {
       if (process.platform !== 'win32') throw error

@@ -3,7 +3,7 @@ import heaviestFirst, { smallest } from './heaviestFirst'
 import type Store from './Store'
 import type { Limits, StoredFile } from './Store'
 
-/** Files that are kept in memory for a while. */
+/** Stores files in memory for a while. */
 export default class MemoryStore<File extends StoredFile> implements Store<File> {
   #files = new Map<string, { file: File; since: number }>()
   #size = 0

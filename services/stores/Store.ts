@@ -2,38 +2,35 @@ import type { Readable } from 'node:stream'
 
 export interface StoredFile {
   data: Uint8Array
-  /** Whose request has made it: a shelf shares its room among those. */
+  /** Whose request created the file. Shelves divide their room among visitors. */
   visitor?: string
 }
 
-/** Files by their names, for this process or for all that share a database: callers needn't know. */
+/** Files by name, for this process or for all that share a database. Callers don't need to know which. */
 export default interface Store<File extends StoredFile = { data: Buffer }> {
-  /** Keeps all of them or none. */
+  /** Stores either all of them or none. */
   put(files: Record<string, File>): Promise<void>
   get(name: string): Promise<File | undefined>
-  /** A name may also be the part before a slash that several have in common. */
+  /** Deletes files by name, or all files whose names start with the given part before a slash. */
   delete(names: string[]): Promise<void>
 }
 
-/** What stays until somebody deletes it. */
+/** Files that are stored until they are deleted. */
 export interface Archive<File extends StoredFile = { data: Buffer }> extends Store<File> {
   /**
-   * Puts files if the first of them is as it has been since then, or missing where no time is given. Answers since when
-   * it is as it is now; nothing where another process was quicker.
+   * Stores files if the first one hasn't changed since the given time, or doesn't exist if there is none. Returns the
+   * time of this change, or undefined if another process was faster.
    */
   update(files: Record<string, File>, since: number | undefined): Promise<number | undefined>
-  /** A file's content, to be sent on. */
+  /** A file's content, ready to be sent. */
   open(name: string): Promise<Buffer | Readable | undefined>
-  /**
-   * Since when each file is as it is, in milliseconds since 1970 UTC; 0 where no other process may have
-   * changed it.
-   */
+  /** When each file was last changed, in milliseconds since 1970 UTC, or 0 if no other process can change it. */
   list(): Promise<Map<string, number>>
-  /** Changes with the files, whichever process changes them. */
+  /** Changes whenever a process changes a file. */
   stamp(): Promise<string>
 }
 
-/** Where there's no more room, the oldest go of whoever has the most. */
+/** If there's no more room, the visitor with the most data loses the oldest files. */
 export interface Limits {
   /** Bytes of all files together. */
   size: number

@@ -14,17 +14,17 @@ const shelves = ['jobs', 'output', 'results', 'uploads'] as const
 type ArchiveName = (typeof archives)[number]
 type ShelfName = (typeof shelves)[number]
 
-/** Where everything is kept that isn't a record of a layer. */
+/** Stores everything that isn't a record of a layer. */
 export default interface Stores {
   archive(name: ArchiveName): Archive
-  /** For what is needed for a while only. */
+  /** For files that are only needed for a while. */
   shelf<File extends StoredFile>(name: ShelfName, limits: Limits): Store<File>
   counts: Counts
-  /** A shelf by which processes tell each other what they do; missing where there is one process only. */
+  /** A shelf where processes report what they are doing. Undefined if there is only one process. */
   board?<File extends StoredFile>(name: ShelfName, limits: Limits): TableStore<File>
 }
 
-/** For one process: in its folder and its memory. */
+/** For a single process, in its folder and in memory. */
 export async function ownStores(folder: string): Promise<Stores> {
   const archive = (name: ArchiveName) => new FolderStore(join(folder, name), isPassing(name))
   for (const name of archives) await archive(name).resume()
@@ -35,10 +35,10 @@ export async function ownStores(folder: string): Promise<Stores> {
   }
 }
 
-/** For all that share a database: what one process keeps, each of them finds. */
+/** For all processes that share a database. Each finds what the others have stored. */
 export async function sharedStores(database: Database): Promise<Stores> {
   await database.transaction([
-    // Two that make the same table at once would fail.
+    // Creating the same table twice at the same time would fail.
     { text: `SELECT pg_advisory_xact_lock(hashtext('stores'))` },
     ...archives.flatMap((name) => creationOf(tableOf(name), isPassing(name))),
     ...shelves.flatMap((name) => creationOf(tableOf(name), true)),
@@ -48,7 +48,7 @@ export async function sharedStores(database: Database): Promise<Stores> {
     },
   ])
   const board = <File extends StoredFile>(name: ShelfName, limits: Limits) =>
-    // A disk has more room than memory, and more people use it.
+    // A disk has more room than memory, and more users share it.
     new TableStore<File>(database, tableOf(name), { ...limits, size: 8 * limits.size })
   return {
     archive: (name) => new TableStore(database, tableOf(name)),
@@ -58,7 +58,7 @@ export async function sharedStores(database: Database): Promise<Stores> {
   }
 }
 
-/** What can be made anew may get lost. */
+/** Files that can be created again may get lost. */
 function isPassing(name: ArchiveName): boolean {
   return name === 'tiles'
 }

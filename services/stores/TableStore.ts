@@ -34,7 +34,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
       const [a, b, c] = [name, JSON.stringify(rest), data].map((value) => `$${parameters.push(value)}`)
       return `(${a}::text, ${b}::text, ${c}::bytea, clock_timestamp())`
     })
-    // Whoever comes second waits for the row, and finds it changed.
+    // If two processes change the same row, the second one waits for it, and then finds it changed.
     const change =
       since === undefined
         ? `INSERT INTO ${this.table} VALUES ${first} ON CONFLICT DO NOTHING`
@@ -79,10 +79,10 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
     return this.database.stampOf([this.table])
   }
 
-  /** What another process clears away just now is left to it. */
+  /** Skips files that another process is deleting. */
   async #clear({ age, size }: Limits) {
     this.#cleared = performance.now()
-    // The heaviest go, as elsewhere (`heaviestFirst`).
+    // Deletes files in the same order as `heaviestFirst`.
     await this.database.query(
       `DELETE FROM ${this.table} WHERE name IN (
         SELECT name FROM ${this.table} WHERE name IN (
@@ -100,7 +100,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   }
 }
 
-/** Those that pass are lost when the database's server fails, and cost it less for that. */
+/** With `isPassing`, the content is lost if the database server crashes, which makes writing faster. */
 export function creationOf(table: string, isPassing: boolean): Statement[] {
   return [
     {

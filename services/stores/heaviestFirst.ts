@@ -1,15 +1,15 @@
-/** What is kept for a while, and whose request has made it. */
+/** Something that is stored for a while, and the visitor whose request created it. */
 interface Entry {
   size: number
   visitor?: string
 }
 
-/** What an entry takes up at the least, in bytes. */
+/** The size that even the smallest entry counts as, in bytes. */
 export const smallest = 16 * 1024
 
 /**
- * The order in which entries go where there's no more room, given the oldest first: each weighs as much as its visitor
- * has stored from then on. So whoever stores much, or many, pushes out only his own.
+ * The order in which entries are deleted if there's no more room, given the oldest first. Each weighs as much as
+ * everything that its visitor has stored from then on, so visitors who store a lot only displace their own entries.
  */
 export default function heaviestFirst<E extends Entry>(entries: E[]): E[] {
   const sums = new Map<string | undefined, number>()

@@ -1,7 +1,7 @@
 import { rename as renameOnce } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** Windows refuses while somebody reads what would be replaced, or a virus scanner what is new. Neither takes long. */
+/** On Windows, renaming fails while someone reads the old file, or a virus scanner the new one. Neither takes long. */
 export default async function rename(from: string, to: string, tries = 500): Promise<void> {
   try {
     await renameOnce(from, to)

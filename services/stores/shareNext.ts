@@ -1,6 +1,6 @@
 import { runFor } from '../turns/requesters'
 
-/** Calls that come while one is under way share the next, which begins after all of them. */
+/** Calls during a run share the next one, which starts after all of them. */
 export default function shareNext(work: () => Promise<void>): () => Promise<void> {
   let running = Promise.resolve()
   let next: Promise<void> | undefined
@@ -9,7 +9,7 @@ export default function shareNext(work: () => Promise<void>): () => Promise<void
       .catch(() => {})
       .then(() => {
         next = undefined
-        // Whoever called first may be gone before the others have their answer.
+        // The first caller may disconnect before the others have their result.
         running = runFor(undefined, work)
         return running
       }))

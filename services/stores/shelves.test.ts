@@ -10,7 +10,7 @@ import TableStore, { creationOf } from './TableStore'
 const kilobyte = 1024
 const limits = { size: 1000 * kilobyte, age: 3_600_000 }
 
-/** Stores files of so many kilobytes, by their names. */
+/** Stores files by name, with their sizes in kilobytes. */
 async function keep(store: Store<StoredFile>, visitor: string, files: Record<string, number>) {
   for (const [name, size] of Object.entries(files))
     await store.put({ [name]: { data: Buffer.alloc(size * kilobyte), visitor } })
@@ -24,7 +24,7 @@ async function kept(store: Store<StoredFile>, ...names: string[]) {
 async function expectFairness(open: () => Store<StoredFile>) {
   const store = open()
   await keep(store, 'anna', { plan: 100, table: 8 / kilobyte })
-  // Many small ones, as few large ones, push out nobody else's.
+  // Neither many small files nor a few large ones displace those of other visitors.
   await keep(store, 'mallory', Object.fromEntries(Array.from({ length: 101 }, (_, i) => [`tiny${i}`, 0])))
   await keep(store, 'mallory', { first: 300, second: 300, third: 300 })
   await keep(open(), 'boris', { late: 200 })
@@ -33,7 +33,7 @@ async function expectFairness(open: () => Store<StoredFile>) {
   ])
 }
 
-test('whoever stores much in memory pushes out only his own', async () => {
+test('visitors who store a lot in memory only displace their own files', async () => {
   const store = new MemoryStore(limits)
   await expectFairness(() => store)
   await expect(keep(store, 'anna', { huge: 1001 })).rejects.toThrow('too large')
@@ -44,14 +44,17 @@ test('whoever stores much in memory pushes out only his own', async () => {
   expect(await kept(brief, 'plan')).toEqual([])
 })
 
-test.runIf(process.env.DATABASE_URL)('the same goes for what many processes store', async () => {
-  const own = await ownDatabase(process.env.DATABASE_URL!)
-  const database = await openServer(own.address, [])
-  try {
-    await database.transaction(creationOf('shelf', true))
-    await expectFairness(() => new TableStore(database, 'shelf', limits))
-  } finally {
-    await database.close()
-    await own.remove()
-  }
-})
+test.runIf(process.env.DATABASE_URL)(
+  'visitors who store a lot in a shared database only displace their own files',
+  async () => {
+    const own = await ownDatabase(process.env.DATABASE_URL!)
+    const database = await openServer(own.address, [])
+    try {
+      await database.transaction(creationOf('shelf', true))
+      await expectFairness(() => new TableStore(database, 'shelf', limits))
+    } finally {
+      await database.close()
+      await own.remove()
+    }
+  },
+)

@@ -1,9 +1,9 @@
 import { open, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** Waits until the disk has a file's content, or the names in a folder: what isn't there yet a power cut takes away. */
+/** Waits until a file's content, or the names in a folder, are on the disk. A power failure can't delete them then. */
 export async function sync(path: string) {
-  // Windows keeps folders by itself, and lets nobody open them.
+  // Windows takes care of folders by itself, and doesn't allow opening them.
   const file = await open(path, process.platform === 'win32' ? 'r+' : 'r').catch((error) => {
     if (process.platform !== 'win32') throw error
   })
@@ -14,7 +14,7 @@ export async function sync(path: string) {
   }
 }
 
-/** The same for a folder with all that is in it. One disk access serves many files that ask at the same time. */
+/** Like `sync`, but for a folder with everything in it. Files that are synced at the same time share disk accesses. */
 export async function syncAll(folder: string) {
   const entries = await readdir(folder, { withFileTypes: true })
   const [folders, files] = [true, false].map((kind) =>

@@ -8,13 +8,13 @@ import Listener from './Listener'
 import type Stream from './Stream'
 import type { Observation } from './Stream'
 
-/** Milliseconds after which each thing tells again where it is, and the groups that take turns in that time. */
+/** Milliseconds until each object's location is sent again, and the number of groups that take turns. */
 const [interval, groups] = [1000, 10]
 
-/** Filters that are remembered. */
+/** The number of cached filters. */
 const mostFilters = 100
 
-/** Sends a stream's observations to all who listen, and rests while nobody does. */
+/** Sends a stream's observations to all listeners, and pauses while there are none. */
 export default class Broadcast {
   #server = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 })
   #listeners = new Set<Listener>()
@@ -45,7 +45,7 @@ export default class Broadcast {
     this.#server.close()
   }
 
-  /** How all things are; whoever asks at the same moment is told the same. */
+  /** The current state of all objects. Calls at nearly the same time share the result. */
   observe(): Observation[] {
     const now = Date.now()
     if (now - this.#seen.time >= interval / groups)
@@ -53,7 +53,7 @@ export default class Broadcast {
     return this.#seen.observations
   }
 
-  /** Most who listen want the same: what a page's map is filtered by. */
+  /** Most listeners want the same filter, such as the one of a web map, so filters are cached. */
   filterOf(wanted: FilterJson): Promise<Filter | null> {
     const key = JSON.stringify(wanted)
     const filter = this.#filters.get(key) ?? compileFilter(this.database, this.stream, wanted)
@@ -63,7 +63,7 @@ export default class Broadcast {
     return filter
   }
 
-  /** Listeners are told one after the other: with thousands of them, who asks for something else has a turn in between. */
+  /** Listeners are served one after the other. With thousands of them, this lets other requests in between. */
   takeTurn(): Promise<void> {
     this.#sending = this.#sending.then(() => (this.#pause.isDue ? this.#pause.take() : undefined))
     return this.#sending

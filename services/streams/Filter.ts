@@ -8,13 +8,13 @@ import ServiceFault from '../ServiceFault'
 import type Stream from './Stream'
 import type { Observation } from './Stream'
 
-/** What a listener says that it wants to hear. */
+/** The filter that a listener sends. */
 export interface FilterJson {
   where: string | null
   geometry: object | null
 }
 
-/** Picks those that a listener wants to hear of. */
+/** Selects the observations that a listener wants. */
 export type Filter = (observations: Observation[]) => Promise<Observation[]>
 
 export function readFilterJson(given: unknown): FilterJson {
@@ -25,7 +25,7 @@ export function readFilterJson(given: unknown): FilterJson {
   return { where: where || null, geometry }
 }
 
-/** Clauses and areas mean the same as in a layer's query; the database is what reads them. */
+/** Clauses and areas work like those in a layer's query, because the database evaluates them. */
 export default async function compileFilter(
   database: Database,
   { fields, geometryType }: Stream,
@@ -55,7 +55,7 @@ export default async function compileFilter(
     const found = await database.query<{ place: number }>(text, [JSON.stringify(rows), ...others])
     return found.map(({ place }) => observations[place])
   }
-  // All who want the same hear of the same observations.
+  // Listeners with the same filter share the result.
   let last: { observations?: Observation[]; found: ReturnType<Filter> } = { found: Promise.resolve([]) }
   return (observations) => {
     if (last.observations !== observations) last = { observations, found: pick(observations) }

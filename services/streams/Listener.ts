@@ -6,48 +6,48 @@ import type Broadcast from './Broadcast'
 import { type Filter, type FilterJson, readFilterJson } from './Filter'
 import type { Observation } from './Stream'
 
-/** Bytes that a listener may be behind. */
+/** How many bytes a listener may be behind. */
 const mostUnread = 1024 * 1024
-/** Tasks that may wait for the database until observations are left out, and until whoever asks on is sent away. */
+/** How many waiting tasks it takes to skip observations, and to disconnect listeners who send more. */
 const [busy, flooded] = [20, 200]
 
 const messages = new WeakMap<Observation, Buffer>()
 
-/** An observation is written once, however many listen. */
+/** Serializes an observation only once, no matter how many listeners there are. */
 function messageOf(observation: Observation): Buffer {
   const message = messages.get(observation) ?? Buffer.from(JSON.stringify(observation))
   messages.set(observation, message)
   return message
 }
 
-/** One who listens to a stream, and says which of it. */
+/** A client that listens to a stream, and its filter. */
 export default class Listener {
   #wanted: FilterJson = { where: null, geometry: null }
   #filter: Filter | null = null
-  /** All that is sent goes out in its order, also what takes the database a while. */
+  /** Everything is sent in order, even if the database takes a while to filter it. */
   #turn: Promise<void> = Promise.resolve()
   #waiting = 0
 
   constructor(
     private connection: WebSocket,
-    /** What the connection goes over. */
+    /** The socket that the connection uses. */
     private socket: Duplex,
     private source: Pick<Broadcast, 'observe' | 'filterOf' | 'takeTurn'>,
   ) {
     connection.on('error', () => connection.terminate())
     connection.on('message', (text) => {
-      // Nobody has a reason to ask faster than is answered.
+      // Clients have no reason to send messages faster than we respond.
       if (this.#waiting > flooded) connection.terminate()
       else this.#queue(() => this.#ask(String(text)))
     })
-    // Whoever comes sees at once how things are.
+    // New listeners get the current state immediately.
     this.#tellAll()
   }
 
   tell(observations: Observation[]) {
-    // Who doesn't read any more would have all of it kept for ever.
+    // Messages for a client that no longer reads them would stay in memory forever.
     if (this.connection.bufferedAmount > mostUnread) this.connection.terminate()
-    // What would come late is no news.
+    // Skip observations that would arrive late.
     else if (observations.length && this.#waiting < busy) this.#queue(() => this.#send(observations))
   }
 
@@ -59,7 +59,7 @@ export default class Listener {
     this.#waiting++
     this.#turn = this.#turn
       .then(task)
-      // It comes back, and is told what is wrong when it asks for the same again.
+      // The client will reconnect, and find out what is wrong when it sends the same filter again.
       .catch(() => this.connection.terminate())
       .finally(() => this.#waiting--)
   }
@@ -67,21 +67,21 @@ export default class Listener {
   async #send(observations: Observation[]) {
     const found = this.#filter ? await this.#filter(observations) : observations
     await this.source.takeTurn()
-    // All of them leave at once.
+    // Send all of them at once.
     this.socket.cork()
     for (const observation of found) this.connection.send(messageOf(observation), { binary: false })
     this.socket.uncork()
   }
 
-  /** Answers with the filter that holds from now on, and why, if it isn't the one that was asked for. */
+  /** Responds with the filter that applies from now on, and with the reason if it isn't the requested one. */
   async #ask(text: string) {
     try {
       const { filter: asked } = readMessage(text)
-      // Who only asks wants to know whether somebody is there.
+      // A message without a filter only checks whether anyone responds.
       if (asked === undefined) return this.#answer()
       const wanted = readFilterJson(asked)
       const filter = await this.source.filterOf(wanted)
-      // What only the database finds wrong is said at once, too.
+      // Try the filter now, because only the database finds some errors.
       await filter?.(this.source.observe())
       this.#filter = filter
       this.#wanted = wanted

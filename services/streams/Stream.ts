@@ -6,15 +6,15 @@ export interface Observation {
   attributes: Record<string, string | number | null>
 }
 
-/** What a stream service tells of. */
+/** What a stream service reports, and how it's drawn. */
 export default interface Stream {
   geometryType: GeometryTypeName
   displayField: string
-  /** The field that tells which observations are of the same thing. */
+  /** The field that identifies the observed object. */
   trackIdField: string
   startTimeField: string
   fields: Field[]
   renderer: object
-  /** All things as they are at a time, always in the same order. */
+  /** The state of all objects at a time, always in the same order. */
   observe(time: number): Observation[]
 }

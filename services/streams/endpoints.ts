@@ -11,7 +11,7 @@ import ploughs from './sources/ploughs'
 
 const streams: Record<NonNullable<ServiceCall['service']['stream']>, Stream> = { buses, cars, ploughs }
 
-/** Stream services: a description like a layer's, and a web socket that tells what happens. */
+/** Stream services: a description like that of a layer, and a WebSocket that sends observations. */
 const endpoints: Endpoints = (server, context) => {
   const broadcasts = new Map<Stream, Broadcast>()
   const answer = ({ service, request }: ServiceCall) =>
@@ -19,7 +19,7 @@ const endpoints: Endpoints = (server, context) => {
   serviceOperation(server, context, ['StreamServer'], '', answer, servicePage)
 
   server.server.on('upgrade', (request, socket, head) => {
-    // Who goes away before the answer mustn't end more than this connection.
+    // A client that disconnects early must only end its own connection.
     socket.on('error', () => socket.destroy())
     const [path, search] = (request.url ?? '').split('?')
     const asked = { query: Object.fromEntries(new URLSearchParams(search)), headers: request.headers }
@@ -27,7 +27,7 @@ const endpoints: Endpoints = (server, context) => {
       /^\/(demo\/)?server\/rest\/services\/([\w/]+)\/StreamServer\/subscribe\/?$/i.exec(path) ?? []
     const service = name ? context.catalog.service(name, !!hosted) : undefined
     if (!service?.stream || !mayListen(asked as FastifyRequest, service)) {
-      // Else one who never ends it would keep it open for ever.
+      // Otherwise, a client that never closes its side would keep the connection open forever.
       socket.once('finish', () => socket.destroy())
       socket.end(
         `HTTP/1.1 ${service?.stream ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`,

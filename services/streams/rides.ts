@@ -1,26 +1,26 @@
 import { place } from '../database/town'
 import type { Observation } from './Stream'
 
-/** A way round through the town, again and again. */
+/** A round trip through the town that repeats forever. */
 export interface Ride {
-  /** In metres from the town's centre; the last is the first again. */
+  /** In meters from the center of the town. The last corner is the same as the first. */
   corners: [east: number, north: number][]
-  /** Metres from stop to stop, of which the way has a whole number, and the seconds for them and for the stop. */
+  /** Meters between stops, which must divide the trip evenly, and the seconds for driving and stopping. */
   leg: number
   drive: number
   rest: number
-  /** Seconds, and stops, by which it is ahead of others on the same way. */
+  /** How far the vehicle is ahead of others on the same trip, in seconds and in stops. */
   ahead?: number
   stopsAhead?: number
 }
 
-/** Where a ride is at a time, and how fast. */
+/** Where a vehicle is at a time, and how fast it's going. */
 export default function along(ride: Ride, time: number) {
   const { corners, leg, drive, rest, ahead = 0, stopsAhead = 0 } = ride
   const seconds = time / 1000 + ahead
   const stops = Math.floor(seconds / (drive + rest))
   const part = Math.min(1, (seconds % (drive + rest)) / drive)
-  // It gathers speed, and brakes before the next stop.
+  // It accelerates, and brakes before the next stop.
   const way = (stops + stopsAhead + part * part * (3 - 2 * part)) * leg
   const speed = (6 * part * (1 - part) * leg) / drive
   const { east, north, heading } = pointAlong(corners, way % lengthOf(corners))
@@ -29,7 +29,7 @@ export default function along(ride: Ride, time: number) {
   return { geometry, heading, speed: Math.round(speed * 3.6) }
 }
 
-/** Round some blocks, with the clock. */
+/** A clockwise trip around some blocks. */
 export function loop(west: number, south: number, east: number, north: number): Ride['corners'] {
   return [
     [west, south],

@@ -6,7 +6,7 @@ const isAcross = ({ from, to }: (typeof open)[number]) => from[0] === to[0]
 const norths = open.filter((street) => !isAcross(street)).map(({ from }) => from[1])
 const easts = open.filter(isAcross).map(({ from }) => from[0])
 
-/** Round some blocks on streets that lead both ways, at most so many of them to a side. */
+/** A trip around some blocks on two-way streets, with up to `longest` blocks on each side. */
 export function roundTrip(random: Random, longest: number): Ride['corners'] {
   const [west, east] = sides(easts, random, longest)
   const [south, north] = sides(norths, random, longest)

@@ -14,7 +14,7 @@ interface Message {
   error?: { code: number }
 }
 
-/** Listens until `isEnough` holds of all messages so far. */
+/** Listens until `isEnough` is true for the messages so far. */
 async function listen(isEnough: (messages: Message[]) => boolean, ...asked: object[]): Promise<Message[]> {
   const { streamUrls } = (await (await fetch(`${service}?f=json`)).json()) as {
     streamUrls: { urls: string[] }[]
@@ -35,19 +35,19 @@ async function listen(isEnough: (messages: Message[]) => boolean, ...asked: obje
   return messages
 }
 
-test('tells listeners at once, and then every second, where each bus is', async () => {
+test('listeners receive the location of each bus immediately, and then every second', async () => {
   const messages = await listen(({ length }) => length === 24 * 3)
-  // A second may pass while the first ones are told, so that the rounds overlap.
+  // The next round may start while the first one is being sent, so they can overlap.
   const buses = (some: Message[]) => new Set(some.map(({ attributes }) => attributes!.BUS)).size
   expect([buses(messages.slice(0, 48)), buses(messages.slice(24))]).toEqual([24, 24])
   const places = new Set(messages.map(({ geometry }) => JSON.stringify(geometry)))
-  // Some stand at a stop.
+  // Some buses are at a stop.
   expect(places.size).toBeGreaterThan(30)
 })
 
-test('tells what a filter lets through, and answers which one holds', async () => {
+test('listeners receive what matches their filter, and are told which filter applies', async () => {
   const where = "COLOR IN ('red', 'blue') AND OBSERVED > DATE '2020-01-01'"
-  // North of the centre, in the map's own system.
+  // North of the center, in web Mercator.
   const geometry = {
     xmin: -10_800_000,
     ymin: 4_985_800,
@@ -82,7 +82,7 @@ test.each([
   ['buses', buses],
   ['ploughs', ploughs],
   ['cars', cars],
-])('%s keep to the streets, and go along one-way streets as they may', (_, stream) => {
+])('%s stay on the streets, and respect one-way streets', (_, stream) => {
   const town = streets().map(({ from, to, oneWay }) => {
     const [[west, south], [east, north]] = [place(from[0], from[1]), place(to[0], to[1])]
     return { oneWay, isAcross: from[0] === to[0], west, south, east, north }
@@ -103,7 +103,7 @@ test.each([
   expect(wrong).toEqual([])
 })
 
-test('turns away who asks for a stream that is not there', async () => {
+test("listening to a stream that doesn't exist is refused", async () => {
   const socket = new WebSocket(`${service.replace('http', 'ws').replace('Buses', 'Trains')}/subscribe`)
   const error = await new Promise<Error>((resolve) => socket.on('error', resolve))
   expect(error.message).toContain('404')

@@ -16,7 +16,7 @@ class Worker extends Thread {
 const worker = new Worker()
 afterAll(() => worker.close())
 
-test('whoever asks for what never ends holds up nobody for long', async () => {
+test("an endless computation is stopped, and doesn't hold up other visitors", async () => {
   const endless = expect(worker.ask('never')).rejects.toThrow('too long')
   const next = worker.ask('answer')
   const other = runFor({ visitor: 'anna', isGone: false }, () => worker.ask('answer'))

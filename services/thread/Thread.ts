@@ -6,7 +6,7 @@ import Queue from '../turns/Queue'
 import { currentRequester, RequestAbandoned, type Requester, runFor } from '../turns/requesters'
 import tell, { faultFrom, type Told } from './tell'
 
-/** What a thread may have done here while it works out its answer. */
+/** Functions of the main thread that a worker can call while it works on a question. */
 // biome-ignore lint/suspicious/noExplicitAny: each function knows what it is asked with.
 export type Help = Record<string, (...parameters: any[]) => unknown>
 
@@ -16,7 +16,7 @@ interface Question {
   help: Help
   signal?: AbortSignal
   watch?: NodeJS.Timeout
-  /** When it last had to do without help; nothing while somebody helps. */
+  /** When the worker last started computing. Waiting for help doesn't count. */
   began: number
   helpers: number
   resolve(result: never): void
@@ -24,13 +24,13 @@ interface Question {
 }
 
 interface Options {
-  /** As many questions are answered at once; threads begin when they are needed. */
+  /** How many questions are answered at the same time. Threads start when they are needed. */
   threads?: number
-  /** Megabytes for the objects of each thread, which tidies up the sooner; one that needs more is ended. */
+  /** Megabytes for the objects of each thread. A low limit frees memory sooner, but exceeding it ends the thread. */
   memory?: number
-  /** Milliseconds for an answer; a thread that takes longer is ended, and much sooner if nobody waits any more. */
+  /** Milliseconds per answer. A thread that takes longer is ended, and much sooner if nobody is waiting anymore. */
   limit?: number
-  /** Milliseconds without a question after which the threads end, and with them all that they have loaded. */
+  /** Milliseconds without a question after which the threads end, and free everything that they have loaded. */
   patience?: number
 }
 
@@ -44,8 +44,8 @@ interface Asked {
 const closed = new ServiceFault(503, 'The services are shutting down.')
 
 /**
- * What takes long to work out, in a thread of its own or in several: it neither holds up the server, nor does it
- * wait for the database, whose one connection may be busy with a map.
+ * Runs long computations in one or more separate threads. They don't hold up the server, and don't have to wait for the
+ * database, whose only connection may be busy with a map.
  */
 export default class Thread {
   #free: Worker[] = []
@@ -57,7 +57,7 @@ export default class Thread {
   #loaded: Promise<unknown> | undefined
   #most: number
 
-  /** The default export of the module answers; `what` names the thread to those who read the log. */
+  /** The module's default export contains the functions to call. `what` is the name of the thread in the log. */
   constructor(
     private what: string,
     private module: URL,
@@ -67,7 +67,7 @@ export default class Thread {
     this.#queue = new Queue(this.#most, { spare: 1 })
   }
 
-  /** Whoever asks before the module is loaded waits for it. */
+  /** Loads the module in advance. Questions that arrive in the meantime wait for it. */
   start() {
     if (this.#free.length || this.#busy.size) return
     const worker = this.#create()
@@ -75,13 +75,13 @@ export default class Thread {
     this.#loaded = Promise.race([once(worker, 'message'), once(worker, 'exit')]).catch(() => {})
   }
 
-  /** Calls the function of that path within the module's default export; with the signal nobody wants its answer. */
+  /** Calls the function with this path in the module's default export. Abort the signal if nobody needs the answer. */
   protected async call<Result>(
     path: string[],
     parameters: unknown[],
     { help = {}, signal }: { help?: Help; signal?: AbortSignal } = {},
   ): Promise<Result> {
-    // Else it would look busy, and others would have another one load the same.
+    // Otherwise, the worker would seem busy, and another one would load the same module.
     await this.#loaded
     if (this.#isClosed) throw closed
     const own = currentRequester()
@@ -117,7 +117,7 @@ export default class Thread {
       const time = question.helpers ? 0 : performance.now() - question.began
       const isUnwanted = signal?.aborted || (time > limit / 6 && requester.isGone)
       if (time <= limit && !isUnwanted) return
-      // While this thread was busy, the answer may have come.
+      // The answer may have arrived while this thread was busy.
       setImmediate(() => {
         if (this.#busy.get(worker) !== question) return
         this.#release(worker)?.reject(isUnwanted ? new RequestAbandoned() : takesTooLong())
@@ -126,10 +126,10 @@ export default class Thread {
     }, 1000)
   }
 
-  /** Does what the thread asks for in the course of a question. */
+  /** Runs a function that a worker needs for its question. */
   async #help(worker: Worker, { question: number, id, name, parameters }: Asked) {
     const question = this.#busy.get(worker)
-    // Something may still be under way for an answer that has failed.
+    // Ignore what is still running for a question that has failed.
     if (question?.message.question !== number) return
     question.helpers++
     const told = await runFor(question.requester, () => tell(() => question.help[name](...parameters)))
@@ -138,7 +138,7 @@ export default class Thread {
     worker.postMessage({ told, id })
   }
 
-  /** Answers what the thread was busy with. */
+  /** Marks a worker as no longer busy, and returns its question. */
   #release(worker: Worker): Question | undefined {
     const question = this.#busy.get(worker)
     clearInterval(question?.watch)
@@ -153,15 +153,15 @@ export default class Thread {
       stderr: true,
       resourceLimits: memory ? { maxOldGenerationSizeMb: memory, maxYoungGenerationSizeMb: 16 } : undefined,
     })
-    // Whoever listens to this process hears its threads, too.
+    // Show the output of the threads with that of this process.
     worker.stderr.on('data', (text) => console.error(String(text).trimEnd()))
     worker.on('message', (message: Told | { asked: Asked } | { isLoaded: true }) => {
       if ('isLoaded' in message) return
       if ('asked' in message) return this.#help(worker, message.asked)
       const question = this.#release(worker)
-      // It was given up at the same moment.
+      // The question was given up at the same moment.
       if (!question) return
-      // One that was begun while the others took long isn't needed any more.
+      // An additional worker that was started while the others were busy isn't needed anymore.
       const isSpare = this.#free.length && this.#free.length + this.#busy.size >= this.#most
       if (isSpare) worker.terminate()
       else this.#free.push(worker)
@@ -169,7 +169,7 @@ export default class Thread {
       else question.reject(faultFrom(message))
       this.#rest()
     })
-    // The next question starts another one.
+    // The next question starts a new worker.
     const end = (error: Error) => {
       this.#free = this.#free.filter((other) => other !== worker)
       this.#release(worker)?.reject(error)
@@ -194,7 +194,7 @@ export default class Thread {
     this.#isClosed = true
     this.#queue.refuseAll(closed)
     const ended = [...this.#free, ...this.#busy.keys()].map((worker) => worker.terminate())
-    // One that is within a library's call ends only after it.
+    // A thread can't be ended in the middle of a library call.
     await Promise.race([Promise.all(ended), wait(3000, undefined, { ref: false })])
   }
 }

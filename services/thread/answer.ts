@@ -10,7 +10,7 @@ tidyUp()
 
 interface Question {
   question: number
-  /** None where the message is help. */
+  /** Undefined if the message is a response to `ask`. */
   path?: string[]
   parameters: unknown[]
 }
@@ -25,7 +25,7 @@ parentPort!.on('message', async ({ question, path, parameters }: Question) => {
   try {
     parentPort!.postMessage(told)
   } catch (error) {
-    // What it found can't travel.
+    // The result can't be sent to another thread.
     parentPort!.postMessage({ error: new RangeError(String(error)) })
   }
   tidyUp()

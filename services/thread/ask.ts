@@ -2,15 +2,15 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { parentPort } from 'node:worker_threads'
 import { faultFrom, type Told } from './tell'
 
-/** In the course of which question something is done. */
+/** The question that the current code works on. */
 export const questions = new AsyncLocalStorage<number>()
 
 const waiting = new Map<number, { resolve(result: never): void; reject(error: Error): void }>()
 let last = 0
 
-/** Has something done by whoever waits for this thread's answer: `help` there has a function of that name. */
+/** Calls a function of the thread that waits for the answer: the one with this name in its `help`. */
 export default function ask<Result>(name: string, ...parameters: unknown[]): Promise<Result> {
-  // Not before: the port begins with its first listener, and that must be the one for questions.
+  // Not earlier, because the port starts with its first listener, which must be the one for questions.
   if (!last) parentPort!.on('message', listen)
   const id = ++last
   return new Promise((resolve, reject) => {

@@ -1,6 +1,6 @@
 import ServiceFault from '../ServiceFault'
 
-/** An outcome on its way to another thread, where a fault would lose its class. */
+/** A result or an error to send to another thread, where a `ServiceFault` would lose its class. */
 export type Told =
   { result: unknown } | { fault: Pick<ServiceFault, 'code' | 'message' | 'details'> } | { error: Error }
 
@@ -12,7 +12,7 @@ export default async function tell(work: () => unknown): Promise<Told> {
       const { code, message, details } = error
       return { fault: { code, message, details } }
     }
-    // A DOMException doesn't get through.
+    // A DOMException can't be sent.
     const isPlain = error instanceof Error && !(error instanceof DOMException)
     return { error: isPlain ? error : new RangeError(String(error)) }
   }

@@ -5,21 +5,21 @@ setFlagsFromString('--expose-gc')
 const collect: () => void = runInNewContext('gc')
 let resting: NodeJS.Timeout | undefined
 
-/** Milliseconds without work. Whoever only looks at what came goes on before. */
+/** Milliseconds without work. Users who only look at a result continue before that. */
 const patience = 60_000
 
-/** Gives back what this thread doesn't need any more, once it rests: by itself, one that rests keeps it. */
+/** Frees memory that this thread no longer needs once it's idle. An idle thread doesn't do that by itself. */
 export default function tidyUp() {
   clearTimeout(resting)
   resting = setTimeout(() => {
     tidy()
-    // Pictures let go of their pixels only now.
+    // Images only release their pixels now.
     resting = setTimeout(tidy, 500).unref()
   }, patience).unref()
 }
 
 function tidy() {
-  // Else what is left lies scattered over all the memory that was ever used.
+  // Otherwise, the rest remains scattered over all the memory that was ever used.
   setFlagsFromString('--compact-on-every-full-gc')
   collect()
   setFlagsFromString('--no-compact-on-every-full-gc')

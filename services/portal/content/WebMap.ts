@@ -10,22 +10,22 @@ export default interface WebMap {
   tags: string[]
   /** West and south, east and north, in degrees. */
   extent: [[number, number], [number, number]]
-  /** Public, if nothing else is named. */
+  /** Public by default. */
   access?: 'org'
   groups?: string[]
-  /** The base map by its id; the plain one if none is named. */
+  /** The basemap or its ID. The default is the first of the portal's basemaps. */
   baseMap?: string | object
   layers: object[]
   tables?: object[]
   bookmarks?: object[]
-  /** How a time slider plays through the map. */
+  /** Settings for playing the map with a time slider. */
   timeSlider?: object
-  /** What can be searched in the map: a field of each of some layers. */
+  /** Which field of each layer users can search. */
   search?: {
     hintText: string
     layers: { id: string; subLayer?: number; field: { name: string; exactMatch: boolean } }[]
   }
-  /** Whether ways may be looked for in the map. */
+  /** Whether users can get directions in the map. */
   routing?: boolean
   spatialReference?: object
 }
@@ -33,7 +33,7 @@ export default interface WebMap {
 export const server = `${placeholderOrigin}/server/rest/services`
 export const hosted = `${placeholderOrigin}/demo/server/rest/services`
 
-/** The middle of the made-up town that the city's services show. */
+/** The center of the sample town, which the city's services show. */
 export const town: WebMap['extent'] = [
   [-96.7226, 40.8026],
   [-96.6826, 40.8246],
@@ -46,13 +46,13 @@ export const wholeTown: WebMap['extent'] = [
 
 export const mercator = { wkid: 102100, latestWkid: 3857 }
 
-/** A layer of any kind. */
+/** A layer of any type. */
 export function layer(id: string, title: string, layerType: string, url: string, more: object = {}) {
   const type = layerType.startsWith('Orlune') ? {} : { type: layerType }
   return { id, title, layerType, ...type, url, visibility: true, opacity: 1, ...more }
 }
 
-/** The tiles of a service, as the ground below all layers. */
+/** A basemap layer with the tiles of a service. */
 export function tiled(id: string, service: string) {
   return {
     id,
@@ -63,7 +63,7 @@ export function tiled(id: string, service: string) {
   }
 }
 
-/** A layer of vector tiles in one of the styles of our own. */
+/** A layer of vector tiles in one of our own styles. */
 export function vectorTiles(id: string, title: string, style: string, more: object = {}) {
   const styleUrl = `${server}/Streets/VectorTileServer/resources/styles/${style}.json`
   const type = 'VectorTileLayer'
@@ -80,7 +80,7 @@ export function mapService(id: string, title: string, url: string, more: object 
   return layer(id, title, 'OrluneMapServiceLayer', url, more)
 }
 
-/** What a click on a feature shows: a title, and the fields under the names that their table gives them. */
+/** A pop-up with a title and all fields, labeled with their aliases. */
 export function popup(title: string, fields: PopupField[], more: object = {}) {
   return {
     title,
@@ -102,17 +102,17 @@ export function popup(title: string, fields: PopupField[], more: object = {}) {
 
 type PopupField = Pick<Field, 'name' | 'alias' | 'type' | 'editable' | 'format'>
 
-/** Keys and the marks of editing say nothing to a reader. */
+/** Keys and editor tracking mean nothing to readers. */
 const hidden = /^(OBJECTID|GLOBALID|CREATED_|EDITED_)/
 
-/** Years and codes are small integers, which no separator should part. */
+/** Small integers are years and codes, which need no separators. */
 const formats: Partial<Record<Field['type'], object>> = {
   corvaneFieldTypeDate: { dateFormat: 'shortDateShortTime' },
   corvaneFieldTypeInteger: { places: 0, digitSeparator: true },
   corvaneFieldTypeDouble: { places: 1, digitSeparator: true },
 }
 
-/** Sublayers of a map service with descriptions of their own. */
+/** A sublayer of a map service with its own pop-up. */
 export function sublayer(id: number, popupInfo: object, more: object = {}) {
   return { id, popupInfo, ...more }
 }

@@ -1,6 +1,6 @@
 import { mapService, server, tiled, vectorTiles } from './WebMap'
 
-/** A web map that holds nothing else. */
+/** A web map that contains only a basemap. */
 interface BaseMap {
   id: string
   title: string
@@ -8,7 +8,7 @@ interface BaseMap {
   baseMapLayers: object[]
 }
 
-/** Of the tiles of one service alone. */
+/** A basemap with the tiles of a single service. */
 const plain = (service: string, title: string, snippet: string): BaseMap => ({
   id: `${service.toLowerCase()}-base-map`,
   title,
@@ -16,7 +16,7 @@ const plain = (service: string, title: string, snippet: string): BaseMap => ({
   baseMapLayers: [tiled(service.toLowerCase(), service)],
 })
 
-/** Of shapes that the page draws: the ground below all other layers, the names above them. */
+/** A basemap of vector tiles, with the ground below all other layers and the names above them. */
 const drawn = (look: string, title: string, snippet: string): BaseMap => ({
   id: `streets${look}-base-map`,
   title,

@@ -20,7 +20,7 @@ import {
 
 const withPictures = { showAttachments: true }
 
-/** A made-up town with everything that a city keeps on maps. */
+/** The sample town, with everything that a city keeps on maps. */
 const map: WebMap = {
   id: 'demonstration',
   title: 'City Map',

@@ -2,7 +2,7 @@ import cities from '../../database/tables/cities'
 import counties from '../../database/tables/counties'
 import { featureLayer, hosted, popup, server, type default as WebMap } from './WebMap'
 
-/** Layers for questions that need two of them: which counties, how far from which city. */
+/** Layers for analyses that combine two of them, such as which counties are how far from a city. */
 const map: WebMap = {
   id: 'city-regions',
   title: 'Cities and Counties',

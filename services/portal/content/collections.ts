@@ -14,7 +14,7 @@ const pictures = `${placeholderOrigin}/server/services/UnitedStates/MapServer/WM
 
 const fields = [objectId, text('NAME', 'Name', 60), text('HOURS', 'Hours', 60)]
 
-/** Everything that isn't a map or feature service. */
+/** Layers that don't come from a map or feature service. */
 const map: WebMap = {
   id: 'parks-and-events',
   title: 'Parks and Events',

@@ -8,9 +8,9 @@ interface Layer {
   type?: string
 }
 
-test('every web map has a picture and names services that are there', async () => {
+test('every web map has a thumbnail, and its services exist', async () => {
   const { results } = await read(`${items}/search?q=type:"Web Map"&num=100`)
-  // Those that others publish meanwhile have numbers for names.
+  // Maps that other tests publish at the same time have hexadecimal IDs.
   const isOwn = (id: string) => !/^[\da-f]{32}$/.test(id) && id !== 'troubled-layers'
   const maps = results.filter(({ id }: { id: string }) => isOwn(id))
   expect(maps.length).toBeGreaterThan(8)
@@ -33,7 +33,7 @@ test('every web map has a picture and names services that are there', async () =
   expect(secured.join()).toContain('water-network: /server/rest/services/Utilities/WaterNetwork/MapServer')
 })
 
-test('every service of the directory is an item, unless it is for some people only', async () => {
+test('every service in the directory is an item, unless it requires signing in', async () => {
   const services = inject('services')
   const addresses: string[] = []
   for (const root of [`${services}/server/rest/services`, `${services}/demo/server/rest/services`]) {

@@ -12,7 +12,7 @@ import {
   type default as WebMap,
 } from './WebMap'
 
-/** What a town's control room has on its wall all day. */
+/** The map on the wall of a city's control room. */
 const map: WebMap = {
   id: 'control-room',
   title: 'Control Room',

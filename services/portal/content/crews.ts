@@ -4,7 +4,7 @@ import { place } from '../../database/town'
 
 const fields = [objectId, text('NAME', 'Name', 60), text('TASK', 'Task', 60), date('SEEN', 'Last seen')]
 
-/** Where each crew works, in metres from the middle of the town. */
+/** Where each crew works, in meters from the center of the town. */
 const crews: [name: string, task: string, east: number, north: number][] = [
   ['Crew 1', 'Street lamps', -1150, 820],
   ['Crew 2', 'Potholes', 420, 610],
@@ -16,7 +16,7 @@ const crews: [name: string, task: string, east: number, north: number][] = [
 ]
 const minute = 60_000
 
-/** A collection that is written anew every minute: crews on their rounds, those on a break left out. */
+/** A feature collection that changes every minute: crews on their rounds, without those on a break. */
 export default function crewsAt(time: number) {
   const now = Math.floor(time / minute)
   const spatialReference = { wkid: 4326 }

@@ -6,7 +6,7 @@ import { mapService, popup, server, sublayer, type default as WebMap, wholeTown 
 
 const service = `${server}/Districts/MapServer`
 
-/** Areas with tables that belong to them. */
+/** Areas with related tables. */
 const map: WebMap = {
   id: 'districts',
   title: 'Districts',

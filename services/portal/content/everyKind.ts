@@ -17,7 +17,7 @@ import {
 
 const fields = [objectId, text('NAME', 'Name', 60)]
 
-/** One layer of each kind that the application knows. */
+/** One layer of each type that the application supports. */
 const map: WebMap = {
   id: 'every-kind',
   title: 'Every Kind of Layer',

@@ -6,7 +6,7 @@ interface Imagery {
   id: string
   title: string
   service: string
-  /** What is told of a pixel, by the names that layers give it. */
+  /** The labels of a pixel's values in the pop-up, by field name. */
   values?: Record<string, string>
   [member: string]: unknown
 }
@@ -38,7 +38,7 @@ const pictureInfo = {
   ],
 }
 
-/** The sample town from the air: pictures, heights, and what covers the ground. */
+/** The sample town from the air: aerial imagery, elevation, and land cover. */
 const map: WebMap = {
   id: 'town-from-above',
   title: 'The Town from Above',

@@ -1,7 +1,7 @@
 import cities from '../../database/tables/cities'
 import { featureLayer, popup, server, type default as WebMap } from './WebMap'
 
-/** Few enough for the page to add up, all around the date line. */
+/** Few enough cities for the page to summarize, on both sides of the date line. */
 const map: WebMap = {
   id: 'great-cities',
   title: 'Cities over 1 Million',

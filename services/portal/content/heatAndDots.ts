@@ -16,7 +16,7 @@ const heat = {
   ],
 }
 
-/** Where people live, without a border between one class and the next. */
+/** Population without class breaks: as a heat map and as dots. */
 const map: WebMap = {
   id: 'heat-and-dots',
   title: 'Heat Map and Dots',
@@ -57,7 +57,7 @@ const map: WebMap = {
             ],
           },
           labelingInfo: [
-            // The ground has their names already.
+            // The basemap already shows their names.
             labels('[POPULATION]', [255, 225, 170, 255], 9.5, {
               placement: 'corvaneServerPointLabelPlacementBelowCenter',
               minScale: 3_000_000,

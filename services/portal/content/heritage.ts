@@ -3,7 +3,7 @@ import { featureLayer, server, type default as WebMap } from './WebMap'
 const layer = (id: number, title: string, visibility: boolean) =>
   featureLayer(`monuments-${id}`, title, `${server}/Heritage/FeatureServer/${id}`, { visibility })
 
-/** Tables of one register, from servers that can do more or less. */
+/** The same table from servers with different capabilities. */
 const map: WebMap = {
   id: 'monuments',
   title: 'Monuments',

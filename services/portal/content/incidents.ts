@@ -7,7 +7,7 @@ import schools from '../../database/tables/schools'
 import streets from '../../database/tables/streets'
 import { featureLayer, mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
 
-/** What may lie near a fire or a spill. */
+/** Incidents such as fires and spills, and what may be near them. */
 const map: WebMap = {
   id: 'incidents',
   title: 'Incidents',

@@ -31,7 +31,7 @@ import type WebMap from './WebMap'
 import webMapOf from './webMapOf'
 import world from './world'
 
-/** In the order of the portal's list, before all others of this folder. */
+/** The portal lists these first, in this order, and then any other maps in this folder. */
 const maps: WebMap[] = [
   people,
   city,
@@ -57,7 +57,7 @@ const maps: WebMap[] = [
 
 const configuration = fileURLToPath(new URL('../../../app/config.json', import.meta.url))
 
-/** What the portal holds before anybody has added something. */
+/** The items that come with the system. */
 export default function delivered(
   { accounts }: Settings,
   services: ServiceEntry[],

@@ -3,7 +3,7 @@ import { featureLayer, server, type default as WebMap } from './WebMap'
 
 const names = [...countries.records()].map(({ attributes }) => String(attributes.NAME)).sort()
 
-/** Every country is a layer of its own: lists and menus must cope with it. */
+/** Every country is a separate layer: lists and menus must cope with that many. */
 const map: WebMap = {
   id: 'many-layers',
   title: 'A Layer for Every Country',

@@ -10,7 +10,7 @@ import { mapService, popup, server, sublayer, town, type default as WebMap } fro
 
 const land = `${server}/Planning/LandAndBuildings/MapServer`
 
-/** Map services with groups inside, and a table that belongs to one of their layers. */
+/** Map services with group layers, and a table that is related to one of their layers. */
 const map: WebMap = {
   id: 'planning',
   title: 'Planning and Traffic',
@@ -43,7 +43,7 @@ const map: WebMap = {
       popupInfo: popup('{KIND}', inspections.fields),
     },
   ],
-  // Month by month; at noon it is the same day nearly everywhere.
+  // One step is a month. At noon UTC, nearly all time zones have the same date.
   timeSlider: {
     startTime: Date.UTC(2025, 0, 1, 12),
     endTime: Date.UTC(2026, 0, 1, 12),

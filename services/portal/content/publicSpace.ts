@@ -11,8 +11,8 @@ const onlySelected = { mode: 2 }
 const withPictures = { showAttachments: true }
 
 /**
- * Everything to edit. Lamps and greenery are drawn by the server; the page draws those that are selected. Who reported
- * something may change it, and nobody else.
+ * Layers for editing. The server draws lamps and greenery, and the page only those that are selected. Citizen requests
+ * can only be changed by the users who reported them.
  */
 const map: WebMap = {
   id: 'public-space',

@@ -6,7 +6,7 @@ const unitedStates: Item['extent'] = [
   [-66, 50],
 ]
 
-/** Layers that an analysis can use as they are: the first one of each service. */
+/** Layers that are ready for analysis: the first one of each service. */
 const layers: [id: string, title: string, snippet: string, service: string, kind: string, Item['extent']?][] =
   [
     [

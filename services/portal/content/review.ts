@@ -8,7 +8,10 @@ const space = `${server}/PublicSpace/FeatureServer`
 const reports = `${server}/DataReview/FeatureServer`
 const report = popup('{origintable}: {reviewstatus}', reviewPoints.fields)
 
-/** What may be wrong, and what people say is: reports show to those who count them or work on them. */
+/**
+ * Data that may have errors, and the errors that users have reported. The reports are turned off at first, because only
+ * those who count or review them need them.
+ */
 const map: WebMap = {
   id: 'data-review',
   title: 'Is the Map Right?',

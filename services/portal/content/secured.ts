@@ -3,7 +3,7 @@ import hydrants from '../../database/tables/hydrants'
 import waterMains from '../../database/tables/water_mains'
 import { featureLayer, mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
 
-/** Anybody may open it, but the water network asks who they are. */
+/** Everyone can open this map, but the water network requires signing in. */
 const map: WebMap = {
   id: 'water-network',
   title: 'Water Network',

@@ -11,7 +11,7 @@ interface Service extends Pick<ServiceEntry, 'name' | 'description' | 'hosted' |
   kinds: string[]
 }
 
-/** Every published service is an item too, so that it can be found and picked in the portal. */
+/** Every published service is also an item, so that users can find and select it in the portal. */
 export default function serviceItems(published: ServiceEntry[]): Described[] {
   return [...published, ...tools].flatMap(({ name, description, kinds, hosted, secured }) =>
     kinds.map((kind) => ({
@@ -26,7 +26,7 @@ export default function serviceItems(published: ServiceEntry[]): Described[] {
   )
 }
 
-/** What works something out, and has no layers. */
+/** Services that calculate something and have no layers. */
 const tools: Service[] = [
   {
     name: networkService,

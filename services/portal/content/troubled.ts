@@ -4,7 +4,7 @@ import { featureLayer, mapService, server, type default as WebMap } from './WebM
 const troubled = (what: string, path: string) =>
   `${placeholderOrigin}/switch/${what}${server.slice(placeholderOrigin.length)}/${path}`
 
-/** Each layer fails in its own way, and the others must not suffer from it. */
+/** Each layer fails in its own way, and the others have to work anyway. */
 const map: WebMap = {
   id: 'troubled-layers',
   title: 'Layers with Problems',

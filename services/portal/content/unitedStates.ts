@@ -2,7 +2,7 @@ import cities from '../../database/tables/cities'
 import states from '../../database/tables/states'
 import { featureLayer, mapService, popup, server, sublayer, type default as WebMap } from './WebMap'
 
-/** The base map decides on the projection: here one that keeps areas true. */
+/** The basemap determines the projection, in this map an equal-area one. */
 const map: WebMap = {
   id: 'united-states',
   title: 'The United States in True Proportion',

@@ -2,7 +2,7 @@ import baseMaps from './baseMaps'
 import type WebMap from './WebMap'
 import { mercator } from './WebMap'
 
-/** What the item of a web map holds. */
+/** The data of a web map's item. */
 export default function webMapOf(
   map: Omit<WebMap, 'id' | 'title' | 'snippet' | 'tags' | 'extent' | 'access' | 'groups'>,
 ) {

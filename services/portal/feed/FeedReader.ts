@@ -1,6 +1,6 @@
 import Thread from '../../thread/Thread'
 
-/** Feeds are small, but some are made to be read forever. */
+/** Parses feeds in a separate thread, because some are designed to keep a parser busy forever. */
 export default class FeedReader extends Thread {
   constructor() {
     super('feed reader', new URL('./answers.ts', import.meta.url), {
@@ -10,7 +10,7 @@ export default class FeedReader extends Thread {
     })
   }
 
-  /** The text of a feature collection, in web Mercator or in degrees. */
+  /** Returns a feature collection as JSON text, in web Mercator or in degrees. */
   read(data: Uint8Array, contentType: string, isMercator: boolean): Promise<string> {
     return this.call(['read'], [data, contentType, isMercator])
   }

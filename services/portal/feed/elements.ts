@@ -1,4 +1,4 @@
-/** An element as the reader of XML gives it: by name a text, an element, or a list of such. */
+/** An element as the XML parser returns it. Each value is a text, an element, or a list of them. */
 export type Element = Record<string, unknown>
 
 export function listOf(value: unknown): unknown[] {

@@ -2,15 +2,15 @@ import { type Element, elementsOf, listOf, textOf } from './elements'
 
 export type Position = [longitude: number, latitude: number]
 
-/** A point has one part of one position, a polygon its outer ring and then its holes. */
+/** A point has one part with one position. A polygon's parts are its outer ring and its holes. */
 export interface Place {
   kind: 'Point' | 'Polyline' | 'Polygon'
   parts: Position[][]
 }
 
-/** The places of an entry, in whatever ways it names them; many name the same one in several. */
+/** The locations of an entry in all notations. Many entries repeat the same location in several. */
 export default function placesOf(item: Element): Place[] {
-  // Shapes stand in an element of their own, or in the entry itself.
+  // Shapes are in a `where` element or directly in the entry.
   const shapes = (name: string) =>
     [item, ...elementsOf(item.where)].flatMap((parent) => elementsOf(parent[name]))
   const place =
@@ -51,10 +51,10 @@ export default function placesOf(item: Element): Place[] {
   return found
 }
 
-/** Places that others are compared with: an entry that names more in several ways is made to keep readers busy. */
+/** Each location is compared with at most this many others. An entry with more is designed to keep the server busy. */
 const most = 100
 
-/** Some notations have fewer decimals than others. */
+/** Degrees. Some notations have fewer decimals than others. */
 const nearby = 0.01
 
 function isSame(one: Place, other: Place): boolean {
@@ -66,12 +66,12 @@ function isSame(one: Place, other: Place): boolean {
   )
 }
 
-/** The positions of a line or ring: one list, or each in an element of its own. */
+/** The positions of a line or ring, in a single list or in separate elements. */
 function courseOf({ posList, pos }: Element): Position[] {
   return posList ? positionsOf(posList) : listOf(pos).flatMap(positionsOf)
 }
 
-/** Feeds write latitude first. */
+/** Feeds give the latitude first. */
 function positionsOf(value: unknown): Position[] {
   const numbers = textOf(value)
     .split(/[\s,]+/)

@@ -13,18 +13,18 @@ interface Entry extends Place {
   attributes: Record<(typeof fields)[number], string>
 }
 
-/** What keeps the markup of a text apart from that around it. */
+/** CDATA markers around the markup of a text. */
 const marks = /<!\[CDATA\[|\]\]>/g
 
-/** A GeoRSS feed as a feature collection. */
+/** Converts a GeoRSS feed to a feature collection. */
 export default function toCollection(text: string, mercator: boolean) {
   const parser = new XMLParser({
     ignoreAttributes: false,
     parseTagValue: false,
     removeNSPrefix: true,
-    // Without it characters written as numbers stay as they are.
+    // Without this, numeric character references such as `&#8217;` aren't decoded.
     htmlEntities: true,
-    // Their markup is part of the feed's own.
+    // Keep XHTML texts as markup: their elements are part of the feed's XML.
     stopNodes: ['..summary[type=xhtml]', '..content[type=xhtml]'],
   })
   let root: Element
@@ -105,7 +105,7 @@ function geometryOf(kind: Kind, parts: Position[][]) {
   return fromGeoJson({ type: 'Polygon', coordinates: parts }, 'corvaneGeometryPolygon')
 }
 
-/** An entry may name several places. */
+/** An entry can have several locations. */
 function entriesOf(item: Element): Entry[] {
   const attributes = {
     title: textOf(item.title),

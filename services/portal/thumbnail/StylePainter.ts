@@ -1,7 +1,7 @@
 import Thread from '../../thread/Thread'
 import type { Part, Read } from '../../vectorTiles/drawing/readDrawing'
 
-/** Draws vector tiles: people store style documents that say any number of things. */
+/** Draws vector tiles in a separate thread, because users can store any style document. */
 export default class StylePainter extends Thread {
   constructor() {
     super('painter of thumbnails', new URL('./answers.ts', import.meta.url), {

@@ -8,19 +8,19 @@ import type { View } from '../../maps/readMap'
 import type AnswerReader from '../AnswerReader'
 import type { LayerJson } from '../definition'
 
-/** What the services do for a print. */
+/** What the services provide for a print. */
 export interface Help {
   database: Database
   reader: AnswerReader
   /** A published service by its name. */
   service(name: string, isHosted: boolean): Promise<ServiceEntry | undefined>
-  /** Tells those who wait how far it is, and afterwards what happened. */
+  /** Adds a message about the progress. */
   say(text: string): void
-  /** Tells what isn't as it was asked for. */
+  /** Adds a warning about something that differs from the request. */
   warn(text: string): void
 }
 
-/** What layers are drawn with. */
+/** What layers need to draw themselves. */
 export interface Print extends Help {
   view: View
   time?: [from: number | null, to: number | null]
@@ -29,41 +29,41 @@ export interface Print extends Help {
 
 export interface LegendItem {
   label: string
-  /** A symbol, or a picture of one. */
+  /** A symbol, or an image of one. */
   symbol?: MapSymbol
   drawingInfo?: DrawingInfo
   imageData?: string
-  /** That of its layer. */
+  /** The opacity of the layer. */
   opacity?: number
-  /** The values that it stands for; none for all others. */
+  /** The values that the symbol stands for. Undefined for the symbol of all other values. */
   values?: unknown[]
-  /** A whole legend, in a size and with words of its own. */
+  /** An image of a whole legend, with its own size and text. */
   picture?: Image
 }
 
-/** A sublayer in the legend; its name is left out where it is the layer's own. */
+/** A sublayer in the legend. Its name is omitted if it's the same as the layer's. */
 export interface LegendGroup {
   id?: number | string
   name: string
-  /** What all symbols have in common. */
+  /** What all symbols have in common, such as the value of a dot. */
   note?: string
   items: LegendItem[]
 }
 
-/** A layer whose data are known as far as needed, ready to be drawn. */
+/** A layer that is ready to be drawn, with the data that it needs. */
 export interface Printable {
-  /** In pixels of the view. */
+  /** Paints in pixels of the view. */
   paint(context: SKRSContext2D): Promise<void> | void
-  /** What it has painted that bears texts, which stand above the layers. */
+  /** The painted layers that have labels, which are drawn above all layers. */
   named?: DrawnLayer[]
   legend?(): Promise<LegendGroup[]> | LegendGroup[]
-  /** Whose data it shows. */
+  /** The source of the data. */
   source?: string
-  /** Where it isn't drawn in full colours; those of the legend are as faint. */
+  /** The opacity if the layer is transparent. It applies to the legend, too. */
   opacity?: number
-  /** Whether the sheet shows places of which it knows nothing. */
+  /** Whether features may be missing on the sheet. */
   isIncomplete?: boolean
 }
 
-/** Makes a layer of one kind printable; nothing where it is of another kind. */
+/** Makes layers of one type printable, and returns undefined for other types. */
 export type Kind = (layer: LayerJson, print: Print) => Promise<Printable | undefined> | undefined

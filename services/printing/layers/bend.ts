@@ -4,14 +4,14 @@ import type { Reference } from '../../geometry/references'
 import type { Box, View } from '../../maps/readMap'
 import ServiceFault from '../../ServiceFault'
 
-/** Within one of so many pieces to each side, a picture is only moved, turned and stretched. */
+/** An image is divided into this many pieces per side. Each piece is only moved, rotated, and stretched. */
 const pieces = 40
 
-/** A view as it lies in another reference system. */
+/** A view in another coordinate system. */
 export interface BentView {
-  /** Around all of it. */
+  /** The extent of the whole view there. */
   box: Box
-  /** Where the corners of its pieces lie there, row by row from the upper left. */
+  /** The corners of all pieces there, row by row from the top left. */
   corners: { x: number; y: number }[]
 }
 
@@ -31,7 +31,7 @@ export async function bend(database: Database, { box, reference }: View, to: Ref
     .catch(() => [])
   if (!corners.length || !corners.every(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)))
     throw new ServiceFault(400, 'Its server has no spatial reference that covers this whole map.')
-  // Beyond the date line degrees go on, where the database begins again.
+  // Let longitudes continue beyond the date line, where the database starts over.
   if (to.geographic) {
     for (const [index, corner] of corners.entries()) {
       const before = corners[index % (pieces + 1) ? index - 1 : index - pieces - 1]
@@ -42,7 +42,7 @@ export async function bend(database: Database, { box, reference }: View, to: Ref
   return { box: [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)], corners }
 }
 
-/** Lays a picture of the other system's box where the view has it. */
+/** Reprojects an image of the other system's box to the view. */
 export function unbend(picture: Image, { box, corners }: BentView, width: number, height: number): Canvas {
   const canvas = createCanvas(width, height)
   const context = canvas.getContext('2d')
@@ -51,7 +51,7 @@ export function unbend(picture: Image, { box, corners }: BentView, width: number
     const { x, y } = corners[row * (pieces + 1) + column]
     return [((x - left) / (right - left)) * picture.width, ((top - y) / (top - bottom)) * picture.height]
   }
-  // On whole dots, so that no seams show.
+  // Use whole pixels, so that no seams are visible.
   const edges = (length: number) =>
     Array.from({ length: pieces + 1 }, (_, step) => Math.round((step * length) / pieces))
   const [columns, rows] = [edges(width), edges(height)]

@@ -7,7 +7,7 @@ import { swatchesOf } from '../../maps/swatches'
 import drawnByPage from './drawnByPage'
 import type { Kind, LegendItem, Print, Printable } from './Printable'
 
-/** Features that travel with the request. */
+/** Features that the page sent with the request. */
 const collection: Kind = ({ featureCollection }, print) => {
   const layers = featureCollection?.layers
   if (!Array.isArray(layers)) return
@@ -23,7 +23,7 @@ const collection: Kind = ({ featureCollection }, print) => {
 }
 export default collection
 
-/** Features with the symbols or the renderers that come with them, the lowest kind first. */
+/** Makes features printable, with their own symbols or renderers. The bottom layer comes first. */
 export async function printable(features: FeatureLayer[], print: Print): Promise<Printable> {
   const { database, view, localeOptions } = print
   const symbols = features.flatMap(({ drawingInfo, features }) => [
@@ -43,12 +43,12 @@ export async function printable(features: FeatureLayer[], print: Print): Promise
   }
 }
 
-/** More symbols than these are no legend. */
+/** Legends with more symbols are omitted. */
 const mostSymbols = 30
-/** Features that are named beside the symbol that they share. */
+/** How many features that share a symbol are named next to it. */
 const mostNames = 3
 
-/** The symbols of the renderer, or else those that features have of their own, with whose they are. */
+/** The renderer's symbols, or else those of the features, with the features' names. */
 function itemsOf(
   drawingInfo: DrawingInfo,
   fields: LayerEntry['fields'],
@@ -66,7 +66,7 @@ function itemsOf(
   })
 }
 
-/** Symbols may only name their pictures. One that can't be read leaves a plain mark. */
+/** Loads images that symbols refer to by URL. If that fails, the symbol becomes a plain marker. */
 async function fetchPictures(symbols: (MapSymbol | null | undefined)[], { reader }: Print) {
   const wanted = new Set(
     symbols.filter((symbol) => symbol && 'url' in symbol && symbol.url && !symbol.imageData),

@@ -3,7 +3,7 @@ import readLayers, { type Picture } from '../../maps/readLayers'
 import type { ReadRecords } from '../../maps/readRecords'
 import type { Printable } from './Printable'
 
-/** Layers that no service draws on the screen: their texts make room for those of all other such layers. */
+/** Layers that the page draws on the screen. Their labels avoid those of all other such layers. */
 export default function drawnByPage(picture: Picture, read: ReadRecords): Pick<Printable, 'paint' | 'named'> {
   for (const layer of picture.layers) layer.isInOrder = true
   const named = picture.layers.some(({ drawingInfo }) => drawingInfo.labelingInfo?.length)

@@ -1,7 +1,7 @@
 import withGroups from '../../../rules/layers/groups'
 import type { LayerJson, SublayerJson } from '../definition'
 
-/** What is read of a map service's description. */
+/** The part of a map service's description that is needed here. */
 export interface ServiceDescription {
   copyrightText?: string
   singleFusedMapCache?: boolean
@@ -14,7 +14,7 @@ export interface ServiceDescription {
   }[]
 }
 
-/** Which layers a map service shows, and how, in the words of its `export`. */
+/** The parameters for a map service's `export` that select and style its layers. */
 export default function exportParameters(
   { visibleLayers, layers = [] }: LayerJson,
   { layers: described = [] }: ServiceDescription,
@@ -46,7 +46,7 @@ export default function exportParameters(
   return { dynamicLayers: JSON.stringify(dynamicLayers), ...time }
 }
 
-/** Whoever brings layers of his own says their order, too; services number theirs from the topmost. */
+/** If the request defines all visible layers, its order applies. Services number theirs from the top. */
 function orderOf(layers: SublayerJson[], visible: number[]): number[] {
   const isOwnOrder = visible.every((id) =>
     layers.some((layer) => layer.id === id && layer.layerDefinition?.source),

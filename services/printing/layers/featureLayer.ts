@@ -17,7 +17,7 @@ interface Description extends Described, Pick<LayerEntry, 'fields' | 'typeIdFiel
 
 const mostFeatures = 50_000
 
-/** A layer of another server is drawn from its features, as the page draws it. */
+/** Draws a layer of another server from its features, as the page does. */
 const featureLayer: Kind = async (layer, print) => {
   const { url = '', token, layerDefinition = {} } = layer
   if (!/\/(Map|Feature)Server\/\d+\/?$/i.test(url)) return
@@ -40,7 +40,7 @@ const featureLayer: Kind = async (layer, print) => {
     maxAllowableOffset: (xmax - xmin) / view.width / 2,
   }
   const { features, isWhole } = await readAll<FeatureJson>(reader, url, question, description, mostFeatures)
-  // Where marks lie upon each other, the same ones are on top each time.
+  // Sort the features, so that the same markers are always on top.
   const key = nameIn(features[0], fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name)
   const idOf = ({ attributes }: FeatureJson) => Number(attributes?.[key])
   if (key) features.sort((a, b) => idOf(a) - idOf(b))

@@ -14,7 +14,7 @@ import tiles from './tiles'
 import vectorTiles from './vectorTiles'
 import wms from './wms'
 
-/** The first that knows a layer has it. */
+/** The first kind that supports a layer prepares it. */
 const kinds: Kind[] = [
   collection,
   sentPicture,
@@ -28,8 +28,8 @@ const kinds: Kind[] = [
 ]
 
 /**
- * Nothing for a layer that doesn't show at the map's scale. What the page had to draw itself comes as the screen shows
- * it, where paper may show more: then its service is asked, if it has one.
+ * Returns undefined for a layer that isn't visible at the map's scale. The page only sends the features on its screen,
+ * but paper may show more, so the layer's service is preferred if it has one.
  */
 export default async function prepare(layer: LayerJson, print: Print): Promise<Printable | undefined> {
   const { service, covered, isIncomplete, ...sent } = layer
@@ -47,7 +47,7 @@ export default async function prepare(layer: LayerJson, print: Print): Promise<P
   return { ...printable, isIncomplete: true }
 }
 
-/** Shows only a part of it, on one side of a swipe; its texts stay. */
+/** Clips a layer to one side of a swipe, except for its labels. */
 function clipped(
   printable: Printable,
   clip: NonNullable<LayerJson['clip']>,
@@ -69,7 +69,7 @@ function clipped(
   }
 }
 
-/** Paper that shows hardly more than the screen isn't worth a word. */
+/** Whether the sent features cover the map. A slightly larger map isn't worth a note. */
 function holds(
   { xmin, ymin, xmax, ymax }: NonNullable<LayerJson['covered']>,
   { box: [left, bottom, right, top] }: View,

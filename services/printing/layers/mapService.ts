@@ -30,15 +30,15 @@ const mapService: Kind = async (layer, { reader, view, time, localeOptions }) =>
 }
 export default mapService
 
-/** As requests write it: an end that is open is "null". */
+/** The format of time in requests: an open end is "null". */
 export function timeText(time: Print['time']): string | undefined {
   return time?.map((end) => end ?? 'null').join()
 }
 
-/** Servers draw no larger pictures. */
+/** The largest image that servers draw, in pixels per side. */
 const largest = 4096
 
-/** A picture of the view; a server that can't draw it as finely draws the same map coarser. */
+/** Requests an image of the view. If it's too large for the server, the same map is drawn at a lower resolution. */
 export function drawnBy(reader: AnswerReader, address: string, parameters: Parameters, view: View) {
   const part = Math.min(1, largest / Math.max(view.width, view.height))
   const system = JSON.stringify(view.reference.json)
@@ -69,7 +69,7 @@ export async function legendOf(
   parameters: Parameters = {},
 ): Promise<LegendGroup[]> {
   const { layers = [] } = await reader.json<Legend>(`${url}/legend`, { ...parameters, token })
-  // What a picture's colours stand for are plain numbers.
+  // The labels of an image's colors are plain numbers, which have to be localized.
   const isImage = /\/ImageServer\/?$/i.test(url!)
   const labelled = (items: LegendItem[]) =>
     items.map((item) => ({ ...item, label: ownNotation(String(item.label ?? ''), localeOptions) }))

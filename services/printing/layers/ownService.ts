@@ -10,7 +10,7 @@ import exportParameters, { type ServiceDescription } from './exportParameters'
 import { legendOf as serviceLegend } from './mapService'
 import type { Kind, LegendGroup } from './Printable'
 
-/** Map and feature services of this server are drawn straight from their data: on paper their lines stay lines. */
+/** Draws this server's map and feature services directly from their data, so that lines on paper stay vectors. */
 const ownService: Kind = async (layer, { database, reader, view, time, localeOptions, ...help }) => {
   const path = layer.url && reader.ownPath(layer.url)
   const [, hosted, name, id] =
@@ -19,7 +19,7 @@ const ownService: Kind = async (layer, { database, reader, view, time, localeOpt
     ) ?? []
   const service = name && (await help.service(name, !!hosted))
   if (!service) return
-  // The service itself says whether whoever prints may see it.
+  // This request fails if the user may not see the service.
   const description = await reader.json<ServiceDescription>(layer.url!, { token: layer.token })
   const source = service.copyright
   if (service.tiled) {

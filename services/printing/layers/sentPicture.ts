@@ -2,7 +2,7 @@ import openPicture from '../../formats/openPicture'
 import ServiceFault from '../../ServiceFault'
 import type { Kind } from './Printable'
 
-/** A picture of what only the page could draw, with the part of the map that it covers. */
+/** An image of what only the page can draw, and the part of the map that it covers. */
 const sentPicture: Kind = async ({ type, imageData, extent }, { view }) => {
   if (type !== 'image' || !imageData || !extent) return
   const picture = await openPicture(Buffer.from(imageData, 'base64'))

@@ -9,7 +9,7 @@ import type { Kind } from './Printable'
 
 const atOnce = 12
 
-/** Tiles of another server, of the level whose texts are as large as on the screen. */
+/** Tiles of another server, from the level whose labels have the same size as on the screen. */
 const tiles: Kind = async (layer, { database, reader, view, localeOptions }) => {
   const { url, token, templateUrl } = layer
   const isTiled = templateUrl ? layer.tileInfo : layer.layerType === 'OrluneTiledMapServiceLayer'
@@ -43,7 +43,7 @@ const tiles: Kind = async (layer, { database, reader, view, localeOptions }) => 
       }
     }),
   )
-  // At its edges a map may have no tiles.
+  // There may be no tiles at the edges of the service's area.
   if (reason && !pictures.length) throw reason
   return {
     source: description.copyrightText,

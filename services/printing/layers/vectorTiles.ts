@@ -2,7 +2,7 @@ import ServiceFault from '../../ServiceFault'
 import readDrawing from '../../vectorTiles/drawing/readDrawing'
 import type { Kind } from './Printable'
 
-/** Vector tiles are drawn by their style document, as on the screen. */
+/** Draws vector tiles with their style document, as on the screen. */
 const vectorTiles: Kind = ({ type, styleUrl, token }, { reader, view }) => {
   if (type !== 'VectorTileLayer' || !styleUrl) return
   if (!view.reference.webMercator)

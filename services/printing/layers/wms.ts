@@ -18,7 +18,7 @@ const wms: Kind = async (layer, { database, reader, view }) => {
   const bent = isBent ? await bend(database, view, reference) : null
   const [west, south, east, north] = bent?.box ?? view.box
   const isNew = version >= '1.3'
-  // It isn't told how fine the paper is: its texts and symbols would be tiny in a picture of more dots.
+  // A WMS doesn't know the resolution of the paper. In an image with more pixels, its text and symbols would be tiny.
   const part = Math.min(1, 96 / view.dpi, largest / Math.max(view.width, view.height))
   const [width, height] = [view.width, view.height].map((side) => Math.max(1, Math.round(side * part)))
   const picture = await reader.picture(url, {
@@ -30,7 +30,7 @@ const wms: Kind = async (layer, { database, reader, view }) => {
     LAYERS: visibleLayers.join(),
     FORMAT: /^image\//.test(format ?? '') ? format : 'image/png',
     [isNew ? 'CRS' : 'SRS']: `EPSG:${name}`,
-    // The newer version writes a place as its system does, many with the north first.
+    // Version 1.3 uses the axis order of the coordinate system, often with north first.
     BBOX: (isNew && isNorthFirst ? [south, west, north, east] : [west, south, east, north]).join(),
     WIDTH: width,
     HEIGHT: height,
@@ -44,7 +44,7 @@ const wms: Kind = async (layer, { database, reader, view }) => {
 }
 export default wms
 
-/** The service's own pictures, which hold their words. */
+/** The service's own legend images, which include the labels. */
 async function legendOf(
   { legends = [], url, token }: LayerJson,
   reader: AnswerReader,

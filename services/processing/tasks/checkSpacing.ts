@@ -6,7 +6,7 @@ import metresOf from '../metresOf'
 import { asGeoJson, featuresFrom, fieldsOf, idsWithin, lengthOf, wantedReference } from '../shapes'
 import task from '../Task'
 
-/** Milliseconds between two blocks: maps and searches come first, and nobody waits for this check. */
+/** Milliseconds between two blocks. Maps and searches take precedence, because nobody waits for this check. */
 const pause = 45
 const fields = fieldsOf({ FIRST: 'Building', SECOND: 'Other building' }, { METRES: 'Distance (m)' })
 
@@ -43,7 +43,7 @@ export default task({
     const reference = await wantedReference(run)
     const least = metresOf(Least_Distance, { least: 0.1, most: 30 })
     const within = Area?.features.length ? await idsWithin(run, 'buildings', [Area, 'Area']) : null
-    // A parcel's number begins with that of its block.
+    // The number of a parcel starts with that of its block.
     const blocks = await database.query<{ ids: number[] }>(
       `SELECT array_agg("OBJECTID") AS ids FROM buildings WHERE $1::int[] IS NULL OR "OBJECTID" = ANY($1)
       GROUP BY left("PARCEL_NO", 4) ORDER BY left("PARCEL_NO", 4)`,

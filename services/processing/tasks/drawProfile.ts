@@ -19,7 +19,7 @@ const fields = fieldsOf({}, { METRES: 'Distance (m)', VALUE: 'Value' })
 
 const heights = 'Height of the ground (m)'
 
-/** What the tables of the sample town have to show: a value at the place `point`. */
+/** SQL expressions for the value at `point`, from the tables of the sample town. */
 const measures: Record<string, string> = {
   'Storeys of buildings':
     'coalesce((SELECT "STOREYS" FROM buildings WHERE ST_Intersects(shape, point) LIMIT 1), 0)',
@@ -73,7 +73,7 @@ export default task({
     const line = await shapesIn(database, Line, 'Line')
     const raster = Surface ? await run.raster(Surface) : Measure === heights && ground()
     const srid = raster ? (await readReference(database, String(raster.wkid), 'Raster')).srid : 3857
-    // To go along a line of many corners takes long.
+    // Following a line with many corners can take long.
     const rows = await database.compute<{ METRES: number; shape: string; x: number; y: number; at: string }>(
       `WITH parts AS MATERIALIZED (SELECT geom AS line, ST_Length(geom) AS length, sum(ST_Length(geom)) OVER (ORDER BY path) AS until
           FROM ${shapes} AS given, ST_Dump(shape) WHERE ST_Length(geom) > 0),

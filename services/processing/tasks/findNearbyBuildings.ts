@@ -72,7 +72,7 @@ export default task({
       outFields: '*',
     }
     const buildings = JSON.parse((await query(database, service, layer, within)) as string) as FeatureSet
-    // Of very many, only some come along.
+    // If there are very many buildings, the query only returns some.
     const { count } = (await query(database, service, layer, { ...within, returnCountOnly: 'true' })) as {
       count: number
     }

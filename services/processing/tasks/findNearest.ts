@@ -17,7 +17,7 @@ import {
 import task from '../Task'
 import things, { nameIn, thingNames } from '../townThings'
 
-/** Of one that is found, on the map and in the table. */
+/** The characters that each found feature takes up in the response, on the map and in the table. */
 const letters = 300
 const fields = fieldsOf({ KIND: 'Type', NAME: 'Name' }, { PLACE: 'Place', METRES: 'Distance (m)' })
 

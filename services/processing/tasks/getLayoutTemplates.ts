@@ -18,7 +18,7 @@ function describe(layout: Layout) {
     layoutTemplate: name,
     pageSize: page,
     pageUnits: 'MILLIMETER',
-    // The map's own part of the sheet.
+    // The size of the map on the sheet.
     activeDataFrameSize: map.slice(2),
     layoutOptions: {
       hasTitleText: hasText(layout, 'title'),

@@ -7,7 +7,7 @@ import Pause from '../../turns/Pause'
 import { asGeoJson, featuresFrom, fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
 import task, { type Run } from '../Task'
 
-/** The places that records can be joined to: a table, and what tells its records apart. */
+/** Places that rows can be joined to: a table, and the field that identifies its records. */
 const places: Record<string, [table: string, field: string]> = {
   'Parcels by their number': ['parcels', 'PARCEL_NO'],
   'Parcels by their address': ['parcels', 'ADDRESS'],
@@ -115,7 +115,7 @@ export default task({
       ),
     )
     found.sort((a, b) => (a.PLACE < b.PLACE ? -1 : 1))
-    // Each place comes with every row that names it, and each row with the whole shape.
+    // Each place is repeated for every matching row, with its whole shape.
     const least = 8 * fields.length
     checkAnswer(
       found.reduce((sum, { key, shape }) => sum + (byKey.get(key)?.length ?? 1) * (shape.length + least), 0),
@@ -154,7 +154,7 @@ async function readTable(
   const layers = file ? await run.layers(file) : []
   if (layers.length === 1) return layers[0]
   if (!file && !records.length) throw new ServiceFault(400, 'Select a file or add some rows.')
-  // A file has a layer for each kind of shape; as rows, they are one table.
+  // A file has a layer for each geometry type, but its rows form a single table.
   const rows = file ? layers.flatMap(({ features }) => features) : records
   const features = rows.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } }))
   return (await run.records('The table', features))[0]

@@ -63,7 +63,7 @@ export default task({
     )
     const weights = points.map(({ place }) => weightOf(placed[place].attributes, Weight))
     run.say(`Counting ${points.length.toLocaleString('en')} points.`)
-    // Web Mercator stretches the ground, evenly enough within a region.
+    // Web Mercator stretches distances, but nearly evenly within a region.
     const middle = points.reduce((sum, { latitude }) => sum + latitude, 0) / points.length
     const stretch = 1 / Math.cos((middle * Math.PI) / 180)
     const [radius, cell] = [metres * stretch, Cell_Size * stretch]
@@ -81,10 +81,10 @@ export default task({
       throw new ServiceFault(400, 'The raster would have too many cells. Enter a larger cell size.')
 
     const grid = { west, south: north - height * cell, cell, width, height }
-    // There are a million square metres to a square kilometre.
+    // A square kilometer has a million square meters.
     const weighted = points.map(({ x, y }, index) => ({ x, y, weight: weights[index] * 1e6, stretch }))
     const density = await Analyst.of(database).ask(run.signal, 'densityOf', grid, weighted, metres)
-    // Rasters begin in the north.
+    // Rasters start in the north.
     const values = new Float32Array(cells)
     for (let row = 0; row < height; row++)
       values.set(density.subarray(row * width, (row + 1) * width), (height - 1 - row) * width)

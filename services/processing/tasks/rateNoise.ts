@@ -5,7 +5,7 @@ import task, { type FeatureSet } from '../Task'
 
 const fields = fieldsOf({ STREET: 'Street' }, { MEASUREMENTS: 'Measurements' })
 
-/** Fails in the middle, as long as the survey has lost its data. */
+/** Fails midway, because the survey has lost its data. */
 export default task({
   label: 'Rate Street Noise',
   description: 'Finds the noise measurements along the streets in an area.',

@@ -21,7 +21,7 @@ import task from '../Task'
 import things, { nameIn, thingNames } from '../townThings'
 
 const mostFound = 20_000
-/** Of a length in kilometres or an area in hectares: what is smaller comes from rounding. */
+/** Kilometers or hectares. Anything smaller is a rounding error. */
 const least = 1e-5
 const summaryFields = fieldsOf(
   { KIND: 'Type', UNIT: 'Unit' },
@@ -117,7 +117,7 @@ export default task({
           [...reach, reference.srid, Since ?? null, kind, first, last],
         )
       })
-      // Neighbours only touch the area.
+      // Neighboring features only touch the area.
       const rows = thing.unit ? met.filter(({ amount }) => amount > least) : met
       summary.push({
         KIND: kind,

@@ -3,7 +3,7 @@ import { coded, date, integer, smallInteger, text } from '../../database/fields'
 import along, { lengthOf, loop, type Ride } from '../rides'
 import type Stream from '../Stream'
 
-/** Lines through the town, along streets that lead that way. */
+/** Bus lines through the town, along streets that allow their direction. */
 const lines: [name: string, code: string, colour: Colour, corners: Ride['corners']][] = [
   ['Downtown Circle', 'red', [206, 52, 60, 255], loop(-960, -480, 960, 480)],
   ['North Loop', 'blue', [42, 101, 176, 255], loop(-1320, 0, 1440, 1680)],
@@ -11,7 +11,7 @@ const lines: [name: string, code: string, colour: Colour, corners: Ride['corners
   ['West Side', 'yellow', [232, 170, 40, 255], loop(-2280, -960, -480, 960)],
 ]
 const busesOfLine = 6
-/** Metres from stop to stop. */
+/** Meters between two stops. */
 const leg = 240
 
 const stream: Stream = {
@@ -44,7 +44,7 @@ const stream: Stream = {
           LINE: line,
           COLOR: colour,
           HEADING: heading,
-          // They fill and empty over half an hour, each in its own time.
+          // Buses fill and empty over half an hour, each at a different time.
           PASSENGERS: Math.round(22 + 20 * Math.sin(time / 286_000 + index * 2 + number)),
           OBSERVED: time,
         }

@@ -11,7 +11,7 @@ const ploughs = Array.from({ length: 14 }, (_, index) => ({
   ride: { corners: roundTrip(random, 9), leg: 120, drive: 18, rest: 1, ahead: random.whole(0, 9000) },
 }))
 
-/** Seconds for which a load of salt lasts, and those before it in which only snow is cleared. */
+/** Seconds that a load of salt lasts, and seconds of plowing without salt before that. */
 const [salting, clearing] = [900, 300]
 
 const stream: Stream = {
