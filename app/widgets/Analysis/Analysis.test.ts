@@ -22,7 +22,7 @@ const openOn = async (map: string, ...names: string[]) => {
 }
 const toolOf = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('offers what the user may do and the map has layers for; the result is on the map, to be exported', async () => {
+test('lists permitted tools, disables those without suitable layers, and adds results to the map, ready to export', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers', 'TraceDownstream', 'ExtractData')
   await expect.element(toolOf('Create Buffers')).toBeEnabled()
@@ -33,14 +33,14 @@ test('offers what the user may do and the map has layers for; the result is on t
   await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
   await expect.poll(() => widget.map.graphicsLayerIds.length).toBe(4)
   await expect.element(page.getByRole('button', { name: /^Export/ })).toBeVisible()
-  // The list is there again, where the keyboard left it, and the results stay at hand.
+  // Going back to the list focuses the tool that was open, and the results stay available.
   await userEvent.click(page.getByRole('button', { name: nls.allTools }))
   await expect.element(toolOf('Create Buffers')).toHaveFocus()
   await userEvent.click(page.getByRole('button', { name: nls.results }))
   await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
 })
 
-test('a form of somebody else’s opens and is left like ours; a tool without one isn’t offered', async () => {
+test('a third-party form opens and closes like the built-in ones, and a tool without a form isn’t listed', async () => {
   let form: Control
   class OwnForm extends Control {
     override startup() {
@@ -74,7 +74,7 @@ test('a form of somebody else’s opens and is left like ours; a tool without on
   expect(widget.toolCountInList).toBe(2)
 })
 
-test('who stops a job reads that, also when the service is still at it; other ends have words, too', async () => {
+test('a job that the service is still canceling counts as stopped, and one that timed out as failed', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers')
   await expect.element(toolOf('Run Analysis')).toBeVisible()
@@ -96,7 +96,7 @@ test('who stops a job reads that, also when the service is still at it; other en
   vi.restoreAllMocks()
 })
 
-test('where nothing was found, the result says so and the map stays', async () => {
+test('an empty result shows a message, and the map doesn’t change', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers')
   await expect.element(toolOf('Run Analysis')).toBeVisible()
@@ -111,7 +111,7 @@ test('where nothing was found, the result says so and the map stays', async () =
   expect(widget.map.graphicsLayerIds).toEqual(before)
 })
 
-test('of two tools opened quickly the later one stands; a problem leads back to the form as it was', async () => {
+test('if two tools are opened in quick succession, the later one stays open', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers', 'AggregatePoints')
   await toolOf('Create Buffers').click()
@@ -122,7 +122,7 @@ test('of two tools opened quickly the later one stands; a problem leads back to 
   expect(widget.domNode.querySelector('form')!.ariaLabel).toBe('Aggregate Points')
 })
 
-test('people without the right read why; whoever signs in next gets their own tools', async () => {
+test('users without the privilege see a message, and the next user who signs in gets their own tools', async () => {
   await signIn('viewer')
   const widget = await open('CreateBuffers', 'AggregatePoints')
   await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
@@ -140,7 +140,7 @@ test('people without the right read why; whoever signs in next gets their own to
   expect(widget.domNode.querySelectorAll('tr').length).toBe(0)
 })
 
-test('rights that become known after a sign-out open nothing', async () => {
+test('privileges that arrive after the user has signed out are ignored', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers', 'AggregatePoints')
   const asked = widget._checkValidation()
@@ -151,7 +151,7 @@ test('rights that become known after a sign-out open nothing', async () => {
   expect(widget.privilegeUtil.getUser()).toBeNull()
 })
 
-test('of a map with layers of every kind a tool offers those with records', async () => {
+test('on a map with every kind of layer, a tool offers only layers with records', async () => {
   await signIn('publisher')
   const widget = await openOn('every-kind', 'ExtractData')
   await expect.element(page.getByRole('checkbox', { name: 'Bicycle Counts' })).toBeVisible()
@@ -161,7 +161,7 @@ test('of a map with layers of every kind a tool offers those with records', asyn
   expect(offered.filter((layer) => !('toJson' in layer))).toEqual([])
 })
 
-test('what was drawn for a tool is on the map while its form is in view', async () => {
+test('shapes that were drawn for a tool are on the map only while its form is visible', async () => {
   await signIn('publisher')
   const widget = await open('PlanRoutes', 'CalculateDensity')
   await toolOf('Calculate Density').click()

@@ -1,6 +1,6 @@
 import type { ToolDefinition } from './toolSettings'
 
-/** A tool that the widget offers, and how. */
+/** A tool that the widget offers, with its settings. */
 export interface ToolEntry {
   name: string
   toolLabel?: string
@@ -8,7 +8,7 @@ export interface ToolEntry {
   showCredits?: boolean
   showChooseExtent?: boolean
   showReadyToUseLayers?: boolean
-  /** The result comes to the map alone, and isn't kept in the portal. */
+  /** Adds the result to the map without saving it in the portal. */
   returnFeatureCollection?: boolean
   allowToExport?: boolean
   disableRunAnalysis?: boolean
@@ -18,5 +18,5 @@ export default interface AnalysisConfig extends Record<string, unknown> {
   analysisTools?: ToolEntry[]
 }
 
-/** A tool as it is offered: what its entry says counts before what is known of it. */
+/** A tool's definition combined with its configured entry, which takes precedence. */
 export type ToolSetting = ToolDefinition & ToolEntry & { toolLabel: string }

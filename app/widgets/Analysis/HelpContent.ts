@@ -33,7 +33,7 @@ export default class HelpContent {
   readonly nls: { learnMore: string }
   readonly basePath = appUrl('corvane/controls/analysis')
   onlineHelpMap: HelpMap = {}
-  /** Of the topic shown last. */
+  /** Whether the last topic has a page in the online documentation. */
   showLearnMore = false
   helpFileName = ''
   _analysisGpServer: string | null = null
@@ -44,7 +44,7 @@ export default class HelpContent {
     const url = this._getAbsoluteUrl(`${this.basePath}/help/helpmap.json`)
     request<{ map?: HelpMap }>({ url }).then(
       ({ map }) => (this.onlineHelpMap = map ?? {}),
-      // The help can do without it.
+      // Without this file, topics only lack their link to the online documentation.
       () => undefined,
     )
   }

@@ -1,7 +1,7 @@
 import type { PortalSelf } from 'kesto/Portal'
 import type Role from 'kesto/Role'
 
-/** What a tool may need: services of the portal, and a right of the user. */
+/** The portal services and the user privilege that each kind of analysis needs. */
 const needs: Record<string, { services: string[]; right: (role: Role) => boolean }> = {
   networkanalysis: {
     services: ['asyncClosestFacility', 'asyncServiceArea', 'asyncVRP'],
@@ -20,7 +20,7 @@ const needs: Record<string, { services: string[]; right: (role: Role) => boolean
   od: { services: ['routingUtilities', 'asyncRoute'], right: (role) => role.canUseNetworkAnalysis() },
 }
 
-/** Whether a user may run analyses, and which. */
+/** Checks which analyses a user may run. */
 export default class PortalAnalysis {
   constructor(
     readonly userRole: Role | null,
@@ -40,7 +40,7 @@ export default class PortalAnalysis {
     return isAllowed && (portalSelf.isPortal !== true || !!portalSelf.helperServices?.['analysis']?.url)
   }
 
-  /** Whether all of them are given; without a list nothing is needed. */
+  /** Whether the user has all of these privileges. Without a list, none are needed. */
   hasPrivileges(capabilities?: unknown): boolean {
     return !Array.isArray(capabilities) || capabilities.every((name) => this.#has(name))
   }

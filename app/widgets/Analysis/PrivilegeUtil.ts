@@ -7,17 +7,17 @@ import portalUtils from 'kesto/portalUtils'
 import Role from 'kesto/Role'
 import PortalAnalysis from './PortalAnalysis'
 
-/** Who is signed in to a portal, and which analyses they may run there. */
+/** The user who is signed in to a portal, and the analyses that they may run there. */
 export default class PrivilegeUtil {
   userRole: Role | null = null
-  /** The address of the user's own organisation. */
+  /** The URL of the user's organization. */
   userPortalUrl: string | null = null
   portalAnalysis: PortalAnalysis | null = null
   portalSelf: PortalSelf | null = null
 
   constructor(public portalUrl: string | null) {}
 
-  /** True once the user's rights are known; asks to sign in if need be. False when the portal names no user. */
+  /** Loads the user's privileges, and asks them to sign in first if necessary. False if the portal returns no user. */
   async loadPrivileges(portalUrl?: string): Promise<boolean> {
     if (portalUrl && portalUrl !== this.portalUrl) {
       this.userRole = this.userPortalUrl = this.portalAnalysis = this.portalSelf = null
@@ -70,7 +70,7 @@ export default class PrivilegeUtil {
   }
 }
 
-/** The organisation's own address takes the token of the portal that it belongs to. */
+/** Registers the portal's token for the URL of the user's organization, too. */
 function registerFor(portalUrl: string, credential: Credential): void {
   const server = `${portalUrlUtils.getStandardPortalUrl(portalUrl)}/sharing/rest`
   kernel.id.registerToken({ ...credential.toJson(), server, resources: [server] })

@@ -28,9 +28,9 @@ const template = `
   <ul class="output-section" data-attach-point="outputSection"></ul>
 </div>`
 
-/** What a tool's jobs have found: named, on the map, and to be exported where that is allowed. */
+/** Adds the results of a tool's jobs to the map, and lists them, with buttons to export them if that is allowed. */
 export default class ResultList extends Control {
-  /** What the running job's result will be called. */
+  /** The name under which the portal saves the running job's result. */
   output: OutputName | null = null
   #outputSection = this.attached('outputSection')
 
@@ -45,13 +45,13 @@ export default class ResultList extends Control {
     return !this.#outputSection.childElementCount
   }
 
-  /** A file that has a name stays in the portal. */
+  /** If the extracted file has a name, says that it was saved in the portal. */
   _onExtracted(): void {
     if (this.output) this.#tell(this.widget.nls.outputSaveInPortal)
   }
 
   _onJobResultData({ paramName, value: given }: JobResult): void {
-    // Services send nothing, or an empty text, for what a tool didn't make.
+    // If a tool didn't produce an output, services send nothing or an empty string.
     const value = Object(given) as JobResult['value']
     const isFile = this.setting.controlID.includes('ExtractData')
     const { itemId, layerInfo, url } = value as Partial<ItemResult>
@@ -144,7 +144,7 @@ export default class ResultList extends Control {
     )
   }
 
-  /** Who closed the widget while it worked is elsewhere on the map by now. */
+  /** Doesn't move the map if the user has closed the widget in the meantime. */
   #goTo(target: Extent | Graphic[]): void {
     const { map, state } = this.widget
     if (state !== 'closed') goTo(map, target).catch((error) => console.error(error))
@@ -167,7 +167,7 @@ export default class ResultList extends Control {
     return Object.assign(layer, { title: name, _itemId: itemId })
   }
 
-  /** A service's layers are exported one by one, each beside its name; the only one has the result's. */
+  /** Adds an export button next to the layer's name, or next to the result's name if there is only one layer. */
   #addExport(line: HTMLElement, name: string, source: DataSourceOptions, isAlone: boolean): void {
     if (!this.setting.allowToExport) return
     if (isAlone) {
@@ -189,7 +189,7 @@ export default class ResultList extends Control {
   }
 }
 
-/** A layer that doesn't say how many records it has may have some. */
+/** Whether a layer has records. If the service can't count them, assumes that it does. */
 async function hasRecords(url: string, signal: AbortSignal): Promise<boolean> {
   const content = { f: 'json', where: '1=1', returnCountOnly: true }
   try {
@@ -209,7 +209,7 @@ function linkToFile(href: string): HTMLElement {
   return make('a', 'file', { href, download: '', target: '_blank', rel: 'noopener', textContent })
 }
 
-/** Shows every field but the one that only numbers the records. */
+/** Creates a pop-up with all fields except the object ID. */
 function templateFor(
   title: string,
   { fields, objectIdField }: CollectionResult['layerDefinition'],

@@ -10,7 +10,7 @@ import ResultList from './ResultList'
 import type { JobResult } from './results'
 import type Widget from './Widget'
 
-/** An entry may name a form of somebody else's, which needn't know all that ours do. */
+/** A tool's form. Configurations can specify a third-party form, which may lack some of the methods. */
 export type ToolForm = Omit<AnalysisTool, Extra> & Partial<Pick<AnalysisTool, Extra>>
 type Extra = 'cancel' | 'clear' | 'showMarks' | 'stopDrawing'
 
@@ -30,8 +30,8 @@ const template = `
 </section>`
 
 /**
- * A tool that was opened, and what becomes of its jobs. A job may outlast the form: whoever opens another tool
- * still gets the results, by the settings that the job was started with.
+ * An opened tool, with the messages and results of its jobs. A job can outlive the form: if the user opens another
+ * tool, the results still appear, according to the settings that the job was started with.
  */
 export default class ToolRun extends Control {
   isRunning = false
@@ -51,14 +51,14 @@ export default class ToolRun extends Control {
     this._bindAnalysisEvents()
   }
 
-  /** Goes with its form, unless there is something to wait for or to show. */
+  /** Destroys the form, and also the run if it has no running job, results, or messages. */
   leave(): void {
     this.#isLeft = true
     this.control.destroy()
     if (!this.isRunning && this.#results.isEmpty && !this.messageSection.childElementCount) this.destroy()
   }
 
-  /** Nobody waits for the job any more. */
+  /** Cancels the job, because no one is waiting for it anymore. */
   override destroy(): void {
     if (this.isRunning) this.control.cancel?.().catch((error) => console.warn(error))
     super.destroy()
@@ -103,7 +103,7 @@ export default class ToolRun extends Control {
     this._appendMessage(this.widget.nls.jobStopped)
   }
 
-  /** What the user can mend leads back to the form, with all that was filled in. */
+  /** If the user can fix the problem, returns to the form, which is still filled in. */
   _onJobFailed({ type, message, analysisReport }: JobEvents['job-fail']): void {
     const { widget, control } = this
     this._onJobDone()
@@ -167,7 +167,7 @@ export default class ToolRun extends Control {
     this.messageSection.replaceChildren()
   }
 
-  /** One line at a time says that something is under way. */
+  /** Shows a progress line in place of the previous one. */
   #wait(className = 'waiting', text = ''): HTMLElement {
     this.messageSection.querySelector('.waiting')?.remove()
     const line = make('p', `job-message ${className}`, { textContent: text })

@@ -4,7 +4,7 @@ import type { ToolEntry } from './AnalysisConfig'
 
 const shown = ['showHelp', 'showCredits', 'showChooseExtent', 'showReadyToUseLayers'] as const
 
-/** What an entry may have said before. */
+/** Options that entries could already have before version 1.3. */
 const lasting = ['toolLabel', 'returnFeatureCollection', 'allowToExport', 'disableRunAnalysis'] as const
 
 export default class VersionManager extends BaseVersionManager<AnalysisConfig> {

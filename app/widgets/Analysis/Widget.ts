@@ -25,7 +25,7 @@ const toolTexts = analysisTexts.analysisTools as unknown as Record<string, strin
 
 const views = { tools: 0, tool: 1, messages: 2 }
 
-/** Questions about the map's layers that the portal's analysis service answers: a list of tools, each with its form. */
+/** Analyzes the map's layers with the portal's analysis service. Shows a list of tools, each with its form. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-analysis'
 
@@ -37,7 +37,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #stack!: ViewStack
   #run: ToolRun | null = null
   #runs = new Set<ToolRun>()
-  /** While it asks to sign in itself, it hears of that, too. */
+  /** Whether the widget itself is asking the user to sign in. Meanwhile, it ignores the event for that. */
   #isAsking = false
   #asked: Promise<unknown> | undefined
 
@@ -58,7 +58,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#run?.control.showMarks?.(this.currentStack === views.tool)
   }
 
-  /** Whoever looks something up in another widget finds the form as it was. */
+  /** Keeps the form, so that the user finds it unchanged after using another widget. */
   override onClose(): void {
     this._deactiveDrawTool()
     this.#run?.control.showMarks?.(false)
@@ -68,7 +68,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._deactiveDrawTool()
   }
 
-  /** Rights belong to whoever is signed in. */
+  /** Loads the privileges again if another user has signed in. */
   override onSignIn(credential: Credential | undefined): void {
     if (this.#isAsking || credential?.userId === this.privilegeUtil.getUser()?.username) return
     this.#forgetUser()
@@ -80,7 +80,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._noPrivilegeHandler(this.nls.privilegeError, () => this._checkValidation())
   }
 
-  /** Where the user's results are kept. */
+  /** The URL of the portal that stores the user's results. */
   get userPortalUrl(): string {
     return this._getPortalUrl(this.privilegeUtil.getUserPortal())
   }
@@ -89,14 +89,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     return portalUrlUtils.getStandardPortalUrl(url || this.appConfig.portalUrl || '')
   }
 
-  /** A tool's own name, whatever it is called here. */
+  /** A tool's standard name, even if the configuration renames it. */
   titleOf({ title }: { title: string }): string {
     return toolTexts[title] ?? ''
   }
 
   // The list of tools
 
-  /** Finds out what the user may do, and offers that. */
+  /** Checks the user's privileges, and lists the tools that they may use. */
   async _checkValidation(): Promise<void> {
     this.attached('toolsTbody').replaceChildren()
     this._noPrivilegeHandler('')
@@ -104,7 +104,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!analysisTools.length) return
     this._switchView(views.tools)
     const show = (answer: true | string) => {
-      // Who is known to have no right has nothing to try.
+      // Users who are already signed in get no button to sign in.
       const signIn = this.privilegeUtil.getUser() ? undefined : () => this._checkValidation()
       if (answer !== true) this._noPrivilegeHandler(answer, signIn)
       else if (analysisTools.length === 1) this._initSingleTool(analysisTools[0]!)
@@ -113,7 +113,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     const place = this.attached('toolsView')
     if (portalUtils.getPortal(this._getPortalUrl())?.haveSignIn())
       return this.load(() => this.#mayAnalyse(), show, place)
-    // People take their time to sign in, and may have closed the window for it.
+    // Show the button to sign in instead of a loading indicator: signing in can take a while, and the user may have
+    // closed its window.
     this.stopLoading(place)
     show(this.nls.privilegeError)
     const asked = (this.#asked = this.#mayAnalyse())
@@ -124,7 +125,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** True, or why not. */
+  /** Returns true, or a message that says why the user may not run analyses. */
   async #mayAnalyse(): Promise<true | string> {
     const { privilegeError } = this.nls
     const { privilegeUtil } = this
@@ -140,9 +141,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** Stands in place of the tools; who isn't signed in can do so there. */
+  /** Shows a message instead of the tools, with a button to sign in or try again. Without a text, shows the tools. */
   _noPrivilegeHandler(text: string, signIn?: () => void): void {
-    // What failed in another way may be there the next time.
+    // Other errors may be temporary, so their button keeps its default label, "Try again".
     const label = text === this.nls.privilegeError ? kestoNls.itemSelector.signInNow : undefined
     showFailure(this.attached('noQueryTipSection'), stripHTML(text), signIn, label)
     this.attached('toolsSection').hidden = !!text
@@ -175,7 +176,6 @@ export default class Widget extends BaseWidget<typeof texts> {
             this._addTool(setting, index, toolValidate.isValid(layers, setting, this.privilegeUtil)),
           )
           this.attached('toolsTbody').replaceChildren(...lines)
-          // Without a root, nothing else is hidden or shown.
           for (const [at, { setting }] of offered.entries()) this.#addHelp(lines[at]!, setting)
         },
         this.attached('toolsSection'),
@@ -192,7 +192,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     button.onclick = () => this.#open(setting)
     const cell = make('td', 'icon-td')
     cell.append(button)
-    // Who has no mouse sees no tooltip.
+    // Users without a mouse can't see the tooltip.
     if (!isAvailable) cell.append(make('p', 'tool-hint', { textContent: this.nls.toolNotAvailable }))
     line.append(cell, make('td', 'tooltip-td corvaneAnalysis'))
     return line
@@ -225,18 +225,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const name of ['homeBtn', 'listBtn']) this.attached(name).hidden = this.toolCountInList < 2
     const results = this.attached('resultsBtn')
     results.hidden = !this.attached('runsNode').querySelector('.job-message, .output-item')
-    // From the form, too, there is a way to the job that still runs.
+    // Also show the button on the form, so that users can return to a job that is still running.
     if (index === views.tool) this.attached('toolPanel').append(results)
     else if (index === views.tools) this.attached('toolsView').prepend(results)
   }
 
-  /** Back to the list; results of the last tool may have made others possible. */
+  /** Returns to the list and updates it, because results of the last tool may have made other tools available. */
   async _switchToPrevious(): Promise<void> {
     this._deactiveDrawTool()
     this._switchView(views.tools)
     await this._initToolList(this.config.analysisTools ?? [])
     if (this.currentStack !== views.tools) return
-    // The keyboard goes on from the tool that was left.
+    // Focus the tool that was open.
     const name = this.attached('toolTitle').textContent
     const tools = [...this.attached('toolsTbody').querySelectorAll<HTMLElement>('.tool')]
     tools.find(({ textContent }) => textContent === name)?.focus()
@@ -274,7 +274,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     utils.initHelpLinks(header, true, { helpFileName: helpFileOf(setting) })
   }
 
-  /** Of two tools opened quickly, the later one counts. */
+  /** Loads a tool's form. If the user opens another tool in the meantime, only that one is shown. */
   _switchToAnalysisTool(setting: ToolSetting): Promise<void> {
     const place = this.attached('toolCtr')
     this.#leave()
@@ -329,12 +329,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     return Object.fromEntries(offered)
   }
 
-  /** Pictures and groups of layers have no records that a tool could take. */
+  /** The layers that a parameter accepts. Image layers and group layers have no records, so they never fit. */
   _prepareLayers(layers: MapLayer[], { geomTypes }: LayerParameter): MapLayer[] {
     return layers.filter((layer) => layer.geometryType && fits(layer, geomTypes))
   }
 
-  /** All layers of the map, of whatever kind. */
+  /** All layers of the map, of any kind. */
   async _getLayerObjects(): Promise<MapLayer[]> {
     const found = await layerUtil.getLayerObjects(this.map)
     // Marks the layers that may be extracted.
@@ -347,9 +347,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  // What takes the map's clicks
+  // Closing tools
 
-  /** Whoever leaves a tool isn't left with its pencil. */
+  /** Stops drawing, so that clicks on the map work normally again. */
   _deactiveDrawTool(): void {
     this.#run?.control.stopDrawing?.()
   }
@@ -361,9 +361,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#run = null
   }
 
-  /** What was begun as another user ends here. */
+  /** Discards the user's privileges, tools, and running jobs. */
   #forgetUser(): void {
-    // Answers about the user who is gone find nobody who waits for them.
+    // Late responses about the previous user now have no effect.
     this.privilegeUtil = new PrivilegeUtil(null)
     this.#asked = undefined
     this.stopLoading(this.attached('toolsView'))
@@ -380,7 +380,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 }
 
-/** An entry of the configuration with all that is known of its tool. */
+/** Combines a configured entry with the definition of its tool. Null if there is no such tool, or no form for it. */
 function settingOf(entry: ToolEntry): ToolSetting | null {
   const definition = toolSettings.findToolSetting(entry.name)
   if (!definition) return null

@@ -4,21 +4,21 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import withTimeout from 'toolkit/withTimeout'
 
-/** A layer of the map, as far as tools look at it. */
+/** A map layer, with the properties that tools check. */
 export type MapLayer = Layer & { geometryType?: string; capabilities?: string; type?: string }
 
 export interface LayerResult {
   layerInfosObject: LayerInfos
   layerInfos: LayerInfo[]
-  /** The layers of features among them. */
+  /** The feature layers among them. */
   layerObjects: MapLayer[]
 }
 
-/** Milliseconds; the tools do without a layer whose service takes longer. */
+/** Tools ignore a layer if its service takes longer than this many milliseconds to respond. */
 const patience = 5000
 
 const layerUtil = {
-  /** What the map has for tools to work with. */
+  /** Loads the map's layers for the tools. */
   async getLayerObjects(map: CorvaneMap): Promise<LayerResult> {
     const layerInfosObject = await LayerInfos.getInstance(map, map.itemInfo)
     const layerInfos: LayerInfo[] = []

@@ -1,6 +1,6 @@
 import type Extent from 'corvane/geometry/Extent'
 
-/** What a tool found: an item of the portal, or the features themselves. */
+/** A tool's result: a portal item, or the features themselves. */
 export interface JobResult {
   paramName?: string
   value: ItemResult | CollectionResult
@@ -8,7 +8,7 @@ export interface JobResult {
 
 export interface ItemResult {
   itemId: string
-  /** Of a file. */
+  /** The URL to download the result from, if it is a file. */
   url?: string
   layerInfo?: { popupInfo?: object }
 }
@@ -18,7 +18,7 @@ export interface CollectionResult {
   featureSet: object
 }
 
-/** What the user called a result that is kept. */
+/** The name that the user gave to a result that is saved in the portal. */
 export interface OutputName {
   serviceProperties?: { name?: string }
   itemProperties?: { itemId?: string }
@@ -29,7 +29,7 @@ interface LayerRecord {
   name: string
 }
 
-/** The service of an item result. */
+/** The description of an item result's service. */
 export interface ServiceRecord {
   layers?: LayerRecord[]
   tables?: LayerRecord[]

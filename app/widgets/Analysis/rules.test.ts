@@ -21,17 +21,20 @@ test.each<[role: string, privileges: string[], self: PortalSelf, may: boolean, m
   ['org_user', own, {}, false],
   ['made-here', own, {}, true],
   ['made-here', own.slice(1), {}, false, ['od']],
-])('%s with %j may analyse where %j is there: %s', (id, privileges, self, may, missing = []) => {
-  const role = new Role({ id, role: id })
-  role.setPrivileges(privileges)
-  const rights = new PortalAnalysis(role, self)
-  expect(rights.canPerformAnalysis()).toBe(may)
-  expect(rights.hasPrivileges()).toBe(true)
-  expect(rights.hasPrivileges([])).toBe(true)
-  const all = ['od', 'drivetimearea', 'networkanalysis', 'planroutes', 'elevation', 'flying']
-  if (self === withService) expect(all.filter((name) => !rights.hasPrivileges([name]))).toEqual(missing)
-  else for (const name of missing) expect(rights.hasPrivileges([name])).toBe(false)
-})
+])(
+  'role %s with privileges %j on portal %j may run analyses: %s',
+  (id, privileges, self, may, missing = []) => {
+    const role = new Role({ id, role: id })
+    role.setPrivileges(privileges)
+    const rights = new PortalAnalysis(role, self)
+    expect(rights.canPerformAnalysis()).toBe(may)
+    expect(rights.hasPrivileges()).toBe(true)
+    expect(rights.hasPrivileges([])).toBe(true)
+    const all = ['od', 'drivetimearea', 'networkanalysis', 'planroutes', 'elevation', 'flying']
+    if (self === withService) expect(all.filter((name) => !rights.hasPrivileges([name]))).toEqual(missing)
+    else for (const name of missing) expect(rights.hasPrivileges([name])).toBe(false)
+  },
+)
 
 const layer = (kind: string, index: number) => ({ id: String(index), geometryType: `corvaneGeometry${kind}` })
 
@@ -40,7 +43,7 @@ test.each<[kinds: string[], possible: string[], others: string[]]>([
   [['Polygon', 'Polygon'], ['MergeLayers', 'SummarizeWithin', 'OverlayLayers'], ['AggregatePoints']],
   [['Multipoint', 'Polygon'], ['AggregatePoints'], ['MergeLayers', 'CreateDriveTimeAreas']],
   [['Polyline'], ['CalculateDensity'], ['InterpolatePoints']],
-])('with %j the map has what %j needs, not %j', (kinds, possible, others) => {
+])('a map with layers of types %j supports %j, but not %j', (kinds, possible, others) => {
   const layers = { layerObjects: kinds.map(layer) } as unknown as LayerResult
   const rights = { getUser: () => null, isAdmin: () => false }
   const isValid = (name: string) => toolValidate.isValid(layers, toolSettings.findToolSetting(name)!, rights)
@@ -54,15 +57,18 @@ test.each<[layer: object, isAdmin: boolean, capabilities: string | undefined]>([
   [{ url: 'https://a.b/ours/rest', capabilities: 'Query,Extract' }, true, 'Query,Extract'],
   [{ url: 'https://a.b/ours/rest' }, false, undefined],
   [{ url: 'https://a.b/theirs/rest' }, true, undefined],
-])('of %j an administrator (%s) may take out data: %s', (layerObject, isAdmin, capabilities) => {
-  const layers = {
-    layerInfos: [{ id: 'a', layerObject, getSubLayers: () => [] }],
-    layerInfosObject: { getMapNotesLayerInfoArray: () => [] },
-  } as unknown as LayerResult
-  const rights = { getUser: () => ({ username: 'x', orgId: 'ours' }), isAdmin: () => isAdmin }
-  expect(toolValidate.extractAvailable(layers, rights)).toBe(!!capabilities)
-  expect((layerObject as { capabilities?: string }).capabilities).toBe(capabilities)
-})
+])(
+  'for layer %j and an administrator (%s), the capabilities become %s',
+  (layerObject, isAdmin, capabilities) => {
+    const layers = {
+      layerInfos: [{ id: 'a', layerObject, getSubLayers: () => [] }],
+      layerInfosObject: { getMapNotesLayerInfoArray: () => [] },
+    } as unknown as LayerResult
+    const rights = { getUser: () => ({ username: 'x', orgId: 'ours' }), isAdmin: () => isAdmin }
+    expect(toolValidate.extractAvailable(layers, rights)).toBe(!!capabilities)
+    expect((layerObject as { capabilities?: string }).capabilities).toBe(capabilities)
+  },
+)
 
 test('a stored configuration gets new options, and keeps the old ones', () => {
   const old = { analysisTools: [{ name: 'MergeLayers', toolLabel: 'Join', allowToExport: true }] }
@@ -81,7 +87,7 @@ test('a stored configuration gets new options, and keeps the old ones', () => {
   })
 })
 
-test('whoever changes a definition changes their own', () => {
+test('changing a definition doesn’t affect the original', () => {
   const found = toolSettings.findToolSetting('AggregatePoints')!
   found.title = 'x'
   expect(toolSettings.findToolSetting('AggregatePoints')).toMatchObject({ id: 0, title: 'aggregateTool' })

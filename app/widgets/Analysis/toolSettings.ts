@@ -1,30 +1,30 @@
 import 'corvane/controls/analysis/tools'
 import registry from 'toolkit/registry'
 
-/** What the map's layers must offer for a parameter of a tool. */
+/** A parameter of a tool that takes one or more layers. */
 export interface LayerParameter {
   name: string
-  /** Names of geometry types; "*" alone takes any layer. */
+  /** The accepted geometry types. `["*"]` accepts any layer. */
   geomTypes: string[]
   isArray?: boolean
 }
 
-/** What the widget knows of a tool. */
+/** The built-in definition of a tool. */
 export interface ToolDefinition {
   id: number
-  /** Module id of its form. */
+  /** The module ID of the tool's form. */
   controlID: string
-  /** Keys of its texts. */
+  /** The keys of the tool's texts. */
   title: string
   usage?: string
   analysisLayer?: LayerParameter
   requiredParam?: LayerParameter
   optionalParams?: LayerParameter[]
-  /** Pictures in the widget's folder. */
+  /** The tool's images in the widget's folder. */
   imgDisplay: string
   icon: string
   cannotCancel?: boolean
-  /** What the user must be allowed, besides analysis itself. */
+  /** Privileges that the user needs in addition to the one for analysis. */
   privileges?: string[]
 }
 
@@ -42,7 +42,7 @@ type Entry = Omit<ToolDefinition, 'id' | 'controlID' | 'imgDisplay' | 'icon'> & 
   icon?: string
 }
 
-/** By their names, in the order in which they are offered. */
+/** The tools by name, in the order in which they are listed. */
 const table: Record<string, Entry> = {
   AggregatePoints: {
     title: 'aggregateTool',
@@ -229,7 +229,7 @@ const definitions = Object.entries(table).map(([name, { picture, icon = name, ..
   icon: `images/${icon}32.png`,
 }))
 
-/** The tools that there are. Who asks gets copies, to change as they like. */
+/** The definitions of all tools. Callers get copies that they can modify. */
 const toolSettings = {
   findToolSetting: (name: string): ToolDefinition | null =>
     structuredClone(definitions[names.indexOf(name)]) ?? null,
@@ -238,7 +238,7 @@ const toolSettings = {
 }
 export default toolSettings
 
-/** Whether a tool can be shown: some portals offer more than there are forms here. */
+/** Whether the application has a form for a tool. Some portals offer tools without one. */
 export function hasForm({ controlID }: Pick<ToolDefinition, 'controlID'>): boolean {
   return registry.has(controlID)
 }

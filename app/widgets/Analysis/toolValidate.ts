@@ -5,12 +5,12 @@ import type { LayerParameter, ToolDefinition } from './toolSettings'
 
 type Rights = Pick<PrivilegeUtil, 'getUser' | 'isAdmin'>
 
-/** Whether a parameter takes a layer. */
+/** Whether a parameter accepts a layer. */
 export function fits({ geometryType = '' }: MapLayer, geomTypes: string[]): boolean {
   return geomTypes.includes(geometryType) || (geomTypes.length === 1 && geomTypes[0] === '*')
 }
 
-/** Whether a map has the layers that a tool needs. */
+/** Checks whether a map has the layers that a tool needs. */
 const toolValidate = {
   isValid(layers: LayerResult, tool: ToolDefinition, rights: Rights): boolean {
     const { controlID, analysisLayer, requiredParam = null } = tool
@@ -19,20 +19,23 @@ const toolValidate = {
     return toolValidate.paramAvailable(layers.layerObjects, analysisLayer!, requiredParam)
   },
 
-  /** Two layers of the same kind. */
+  /** Whether two layers have the same geometry type. */
   mergeAvailable(layers: MapLayer[]): boolean {
     const kinds = [...new Set(layers)].map(({ geometryType }) => geometryType)
     return new Set(kinds).size < kinds.length
   },
 
-  /** The layer to analyse, and another one for what else is needed. */
+  /** Whether there is a layer to analyze, and another one for the other required parameter. */
   paramAvailable(layers: MapLayer[], main: LayerParameter, required: LayerParameter | null): boolean {
     const first = layers.find((layer) => fits(layer, main.geomTypes))
     if (!first || !required) return !!first
     return layers.some((layer) => layer.id !== first.id && fits(layer, required.geomTypes))
   },
 
-  /** Layers that the page itself holds can be taken out; of the organisation's services its administrator can. */
+  /**
+   * Marks the layers whose data can be extracted, and returns whether there are any. These are layers whose data is in
+   * the page, and for administrators also their organization's services.
+   */
   extractAvailable({ layerInfos, layerInfosObject }: LayerResult, rights: Rights): boolean {
     const notes = layerInfosObject.getMapNotesLayerInfoArray()
     const orgId = rights.getUser()?.orgId

@@ -1,11 +1,11 @@
 import type { ValueFormat } from 'corvane/layers/fieldText'
 import type { FieldInfo } from 'kesto/utils/fields'
 
-/** A column as it is configured; without `show` it is shown. */
+/** A configured column. It is visible unless `show` is false. */
 export interface FieldRecord extends FieldInfo {
   show?: boolean
   format?: ValueFormat | null
-  /** Marks the field that the rows are told apart by: it is read even where it isn't shown. */
+  /** Marks the field that identifies the rows. It is read even if its column is hidden. */
   _pk?: boolean
 }
 
@@ -17,12 +17,12 @@ export interface LayerEntry {
   show: boolean
   layer: {
     url?: string
-    /** In the order of the columns; without them the layer's own fields are shown. */
+    /** In the order of the columns. If missing, the layer's own fields are shown. */
     fields?: FieldRecord[]
   }
 }
 
-/** Of an entry that says no more than which layer it is for, the rest is as the map has it. */
+/** A stored entry. It may contain only the ID, and the map provides the rest. */
 export type StoredEntry = Pick<LayerEntry, 'id'> & Partial<LayerEntry>
 
 export interface AttributeTableConfig {
@@ -32,9 +32,9 @@ export interface AttributeTableConfig {
   initiallyExpand?: boolean
 }
 
-/** What the web map says of a layer's pop-up. */
+/** A layer's pop-up settings in the web map. */
 export interface PopupInfo {
-  /** Markup of the author's own, in place of a list of fields. */
+  /** HTML by the author, which replaces the list of fields. */
   description?: string | null
   fieldInfos?: { fieldName: string; label?: string; visible?: boolean; format?: ValueFormat | null }[] | null
 }

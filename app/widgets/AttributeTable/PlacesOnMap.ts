@@ -23,7 +23,7 @@ export default class PlacesOnMap {
   #feature: Graphic | null = null
   #watch: Handle | null = null
 
-  /** `letGo` is told when the pop-up of a record closes or goes on to something else. */
+  /** `letGo` is called when the pop-up of a record closes or shows another feature. */
   constructor(
     private map: CorvaneMap,
     private letGo: () => void,
@@ -31,11 +31,11 @@ export default class PlacesOnMap {
     map.addLayer(this.layer)
   }
 
-  /** Marks features in the place of those before, or with `adds` beside them. */
+  /** Marks features. They replace the previous ones, unless `adds` is true. */
   mark(features: Graphic[], adds = false): void {
     if (!adds) this.layer.clear()
     for (const { geometry, attributes } of features) {
-      // The layer's own features answer clicks, each once.
+      // The markers have no pop-up. Otherwise, a click would find each feature twice.
       if (geometry)
         this.layer.add(new Graphic(geometry, fromJson(symbols[geometry.type] ?? marker), attributes))
       else console.error('unable to get geometry of the reocord: ', attributes)
@@ -46,7 +46,7 @@ export default class PlacesOnMap {
     this.layer.clear()
   }
 
-  /** Goes to the places; a single one opens its pop-up, if its layer has one. */
+  /** Zooms to the features. A single one opens its pop-up, if its layer has one. */
   async zoomTo(features: Graphic[], layer: FeatureLayer, template: InfoTemplate | null): Promise<void> {
     const { map } = this
     await goTo(map, features, { scale: closestScale(map, layer) })
@@ -84,7 +84,7 @@ export default class PlacesOnMap {
     this.#watch = this.#feature = null
   }
 
-  /** Closes the pop-up that `zoomTo` opened, if it still shows the same. */
+  /** Closes the pop-up that `zoomTo` opened, if it still shows the same feature. */
   closePopup(): void {
     const feature = this.#feature
     this.#forget()
@@ -99,7 +99,7 @@ export default class PlacesOnMap {
   }
 }
 
-/** As close as the map goes and the layer still shows. */
+/** The closest scale of the map at which the layer is still visible. */
 function closestScale(map: CorvaneMap, { maxScale = 0 }: FeatureLayer): number {
   if (!map.getNumLevels()) return Math.max(closerScale(map, 10), maxScale)
   let level = map.getMaxZoom()

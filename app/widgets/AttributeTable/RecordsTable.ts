@@ -15,7 +15,7 @@ export interface RecordsTableOptions {
 }
 
 export interface RecordsTableEvents {
-  /** The rows of a new read are there. */
+  /** New rows have been loaded. */
   'data-loaded': object
   'row-click': { table: RecordsTable; selectedIds: RowId[] }
   'clear-selection': object
@@ -27,7 +27,10 @@ const template = `
   <div class="footer" role="status" data-attach-point="footer"></div>
 </div>`
 
-/** The records of one tab: a grid over a line that counts them, and what the toolbar does with either kind. */
+/**
+ * The records of one tab: a grid, and a footer that counts them. Has the functions that the toolbar needs for both
+ * kinds of tables.
+ */
 export default abstract class RecordsTable extends Control<RecordsTableEvents> {
   nls: Texts
   parentWidget: unknown
@@ -51,7 +54,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.own({ remove: () => this.grid?.destroy() })
   }
 
-  /** What a file of the records is called, and what the grid is named for screen readers. */
+  /** The name for exported files, and the grid's label for screen readers. */
   protected abstract get title(): string
   abstract startQuery(request?: object): Promise<void>
   abstract exportToCSV(fileName?: string): Promise<void> | undefined
@@ -82,7 +85,9 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     return this._requestStatus === 'canceled'
   }
 
-  /** One read at a time: what fails says so in the place of the records, with a way to try again. */
+  /**
+   * Starts a new read, and cancels the previous one. If it fails, an error with a retry button replaces the records.
+   */
   protected read<T>(ask: (signal: AbortSignal) => Promise<T>, show: (answer: T) => void): Promise<void> {
     this.cancelThread()
     this._requestStatus = 'processing'
@@ -93,7 +98,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     return this.load(ask, take, this.#records)
   }
 
-  /** The columns of the first read stay: the user may have moved or hidden some. */
+  /** Shows the records. The columns are only created the first time: the user may have moved or hidden some since. */
   protected createTable(
     columns: GridColumn[],
     store: GridStore,
@@ -122,7 +127,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.select(this.selectionRows)
   }
 
-  /** Takes the grid away, and says why in its place. */
+  /** Replaces the grid with a message. */
   protected showInstead(text: string): void {
     this.grid?.destroy()
     this.grid = null
@@ -155,7 +160,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     return this.selectionRows
   }
 
-  /** As far as they have been read. */
+  /** The selected records that have been loaded. */
   getSelectedRowsData(): Attributes[] {
     return this.selectionRows.map((id) => this.grid?.store?.get(id)).filter((row) => row !== undefined)
   }
@@ -182,7 +187,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.emit('clear-selection', {})
   }
 
-  /** Beside the element that somebody opened it by. */
+  /** Shows or hides the list of columns, next to the element that opens it. */
   toggleColumns(around?: HTMLElement): void {
     this.grid?.toggleColumns(around)
   }
@@ -195,7 +200,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     return undefined
   }
 
-  /** The columns that the user sees, as the fields that a file has. */
+  /** The fields of the visible columns, for an exported file. */
   protected shownFields(fields: FieldRecord[]): FieldRecord[] {
     const shown = (this.grid?.columns ?? []).filter(({ hidden }) => !hidden)
     return shown.flatMap((column) => fields.find(({ name }) => name === column.field) ?? [])

@@ -22,24 +22,24 @@ export interface TablePagesOptions {
 export interface LayerPage {
   paneId: string
   node: HTMLElement
-  /** Came at run time, and can go again. */
+  /** True if the tab was added at run time, so that the user can close it. */
   closable: boolean
 }
 
 interface RelationPage {
   paneId: string
   node: HTMLElement
-  /** Whose related records it shows. */
+  /** The IDs of the records that these are related to. */
   oids: RowId[]
   originalInfoId: string
 }
 
 interface Events {
-  /** The user is done with the tables, or the last one is closed. */
+  /** The user has closed the tables, or the last tab. */
   close: []
 }
 
-/** The tabs with their tables, and the toolbar that acts on the one that is shown. */
+/** The tabs with their tables, and the toolbar for the active one. */
 export default class TablePages extends Control<Events> {
   layerTabPages: LayerPage[] = []
   relationTabPagesSet = new Map<string, RelationPage>()
@@ -81,7 +81,7 @@ export default class TablePages extends Control<Events> {
     this.#toolbar.startup()
   }
 
-  /** Reads what the map has, and opens the tabs that are configured. */
+  /** Reads the map's layers, and opens the configured tabs. */
   async open(): Promise<void> {
     await this.#manager.updateLayerInfoResources(true)
     const model = await utils.readLayerInfosObj(this.#map)
@@ -92,7 +92,7 @@ export default class TablePages extends Control<Events> {
     if (first) this.#tabs.select(first.paneId)
   }
 
-  /** After layers came to the map or left it. */
+  /** Updates the tabs after layers were added to the map or removed from it. */
   async update(): Promise<void> {
     await this.#manager.updateLayerInfoResources(false)
     if (this.destroyed) return
@@ -130,7 +130,7 @@ export default class TablePages extends Control<Events> {
     else this.showQueryTable(this.pageOf(id)!)
   }
 
-  /** What comes after another tab was chosen isn't shown any more. */
+  /** Loads a layer's table, and shows it unless the user has switched to another tab in the meantime. */
   private showQueryTable({ paneId, node }: LayerPage): void {
     void this.load(
       () => this.#manager.getQueryTable(paneId),
@@ -166,12 +166,12 @@ export default class TablePages extends Control<Events> {
     )
   }
 
-  /** Shows a layer that was sent: in its tab, or in a new one that can be closed. */
+  /** Shows the layer that another widget has sent, in its existing tab or in a new one that can be closed. */
   async addNewLayerTab(layerInfoId: string): Promise<void> {
     if (!this.#manager.getLayerInfoById(layerInfoId)) await this.#manager.updateLayerInfoResources(false)
     const info = this.#manager.getLayerInfoById(layerInfoId)
     if (!info || this.destroyed) return
-    // One that can't be had gets no tab.
+    // If the layer can't be loaded, this throws, and no tab is added.
     if (!this.pageOf(layerInfoId)) await info.getLayerObject()
     if (this.destroyed) return
     if (!this.pageOf(layerInfoId)) {
@@ -181,7 +181,7 @@ export default class TablePages extends Control<Events> {
     this.#tabs.select(layerInfoId)
   }
 
-  /** A tab for each relationship; of two requests for one, the later counts. */
+  /** Opens a tab for each of the layer's relationships. Tabs that are already open show the new records instead. */
   async showRelatedRecords(layerInfoId: string, oids: RowId[]): Promise<void> {
     if (!this.#manager.getLayerInfoById(layerInfoId)) await this.#manager.updateLayerInfoResources(false)
     const relationships = await this.#manager.getRelationships(layerInfoId)
@@ -223,7 +223,7 @@ export default class TablePages extends Control<Events> {
     this.#tabs.remove(id)
   }
 
-  /** No table is shown: the toolbar must not act on one that goes. */
+  /** Detaches the toolbar from the active table before that is removed. */
   private leave(): void {
     this.#toolbar.setActiveTable(null)
     this._activeLayerInfoId = this._activeRelationshipKey = null

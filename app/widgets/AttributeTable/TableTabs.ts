@@ -11,7 +11,7 @@ interface Tab {
 }
 
 interface Events {
-  /** Somebody or something chose a tab, also the one that is shown. */
+  /** The user or code has selected a tab, which may be the current one. */
   select: [id: string]
   close: [id: string]
 }
@@ -22,14 +22,14 @@ const template = `
   <div class="panels" data-attach-point="panels"></div>
 </div>`
 
-/** Tabs that come and go; some can be closed, by their cross or the Delete key. */
+/** Tabs that can be added and removed. The user can close some of them, with a button or the Delete key. */
 export default class TableTabs extends Control<Events> {
   selected: string | null = null
   #tabs: Tab[] = []
   #bar = this.attached('bar')
   #panels = this.attached('panels')
 
-  /** Without tabs a text says why. */
+  /** `whyEmpty` is shown while there are no tabs. */
   constructor(whyEmpty: string) {
     super({ template })
     this.#panels.append(make('p', 'notice', { textContent: whyEmpty }))
@@ -40,7 +40,7 @@ export default class TableTabs extends Control<Events> {
     return this.#tabs.map(({ id }) => id)
   }
 
-  /** The element that a tab's content stands in. */
+  /** Adds a tab, and returns the element for its content. */
   add(id: string, title: string, closable: boolean): HTMLElement {
     const [place, node, panel] = [make('div', 'place'), make('div', 'tab'), make('div', 'panel')]
     place.role = 'presentation'
@@ -52,7 +52,7 @@ export default class TableTabs extends Control<Events> {
     this.listen(node, 'click', () => this.select(id))
     if (closable) {
       const cross = make('button', 'close kesto-icon kesto-icon-close', { type: 'button', tabIndex: -1 })
-      // On the keyboard it is the Delete key.
+      // Keyboard users press Delete instead.
       cross.ariaHidden = 'true'
       cross.title = kestoNls.panel.close
       cross.addEventListener('click', () => this.emit('close', id))
@@ -78,7 +78,7 @@ export default class TableTabs extends Control<Events> {
     this.emit('select', id)
   }
 
-  /** The keyboard goes on at the tab that is shown. */
+  /** Moves the focus to the selected tab. */
   focus(): void {
     this.#tabs.find(({ id }) => id === this.selected)?.node.focus()
   }

@@ -5,7 +5,7 @@ import make from 'toolkit/make'
 const template = `
 <button type="button" class="tool" aria-haspopup="menu" aria-expanded="false"></button>`
 
-/** A button with a menu, above everything: a low panel doesn't cut it off. */
+/** A button with a menu that opens above everything else, so that a low panel doesn't cut it off. */
 export default class ToolMenu extends Control {
   #menu: Menu
 

@@ -72,7 +72,7 @@ const tool = (text: string) =>
   [...document.querySelectorAll<HTMLButtonElement>('.table-tools .tool, .table-menu > .item')].find(
     (button) => button.title === text || button.textContent === text,
   )!
-/** Opens the menu for one of its items. */
+/** Selects an item of the options menu. */
 async function choose(text: string): Promise<void> {
   await userEvent.click(tool(nls.options))
   await userEvent.click(tool(text))
@@ -80,13 +80,13 @@ async function choose(text: string): Promise<void> {
 const send = (id: string) =>
   topic.publish('publishData', 'LayerList', 'list', { target: 'AttributeTable', layer: { id } })
 
-test('unfolds from its bar, takes the height from the map, and gives it back', async () => {
+test('the table opens from its bar, and the map shrinks until it closes', async () => {
   const { domNode } = await open('monuments')
   expect([domNode.offsetHeight, edges]).toEqual([0, []])
   await userEvent.click(bar())
   expect(edges).toEqual([{ bottom: domNode.offsetHeight }])
   await expect.poll(() => rows().length).toBeGreaterThan(3)
-  // What can be seen on the map has a tab.
+  // Layers that are visible on the map have a tab.
   expect(tabs()).toEqual(['Monuments'])
 
   const { offsetHeight } = domNode
@@ -108,7 +108,7 @@ test('unfolds from its bar, takes the height from the map, and gives it back', a
   expect(edges.at(-1)).toEqual({ bottom: 0 })
 })
 
-test('stands below a map that a sidebar has moved before', async () => {
+test('the table aligns with a map that a sidebar has already moved', async () => {
   const { domNode } = await open('monuments')
   domNode.remove()
   document.getElementById(kestoConfig.mapId)!.style.insetInlineStart = '380px'
@@ -116,7 +116,7 @@ test('stands below a map that a sidebar has moved before', async () => {
   expect(domNode.style.insetInlineStart).toBe('380px')
 })
 
-test('shows the tabs that are configured, and a layer that is sent in one of its own, again and again', async () => {
+test('shows the configured tabs, and opens one that can be closed whenever another widget sends a layer', async () => {
   const entry = (id: string, show: boolean) => ({ id, name: id.toUpperCase(), show, layer: {} })
   const layerInfos = [entry('monuments-0', true), entry('monuments-2', false), entry('gone', true)]
   await open('monuments', { layerInfos, initiallyExpand: true })
@@ -124,7 +124,7 @@ test('shows the tabs that are configured, and a layer that is sent in one of its
   for (const _ of [1, 2]) {
     send('monuments-3')
     await expect.poll(shownTab).toBe('From an old server')
-    // Whoever asked for it by keyboard goes on there.
+    // The focus moves to the tab, for keyboard users.
     await expect.poll(() => document.activeElement?.textContent).toBe('From an old server')
     await expect.poll(() => rows().length).toBeGreaterThan(3)
     send('monuments-3')
@@ -142,7 +142,7 @@ test('shows the tabs that are configured, and a layer that is sent in one of its
   expect(tool(nls.filterByExtent).disabled).toBe(true)
 })
 
-test('a table that comes from the pool takes nothing while it is closed, and closes for all', async () => {
+test('closing a table from the widget pool closes the widget, and layers that are sent then are ignored', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const made = await open('monuments', {}, { isOnScreen: false })
   await expect.poll(() => rows().length).toBeGreaterThan(3)
@@ -154,11 +154,11 @@ test('a table that comes from the pool takes nothing while it is closed, and clo
   expect(tabs()).toEqual(['Monuments'])
 })
 
-test('what is edited elsewhere shows at once, and in a folded table when it unfolds', async () => {
+test('edits by other tools appear at once, or when a closed table opens again', async () => {
   await open('demonstration', { initiallyExpand: true })
   await expect.poll(tabs).toContain('Citizen Requests')
   const layer = map.getLayer('requests') as FeatureLayer
-  // Others read the requests that were there before.
+  // Add a separate request, because other tests read the existing ones.
   const own = new Graphic(map.extent.getCenter(), null, { KIND: 2, DESCRIPTION: 'Flickers' })
   const [added] = (await layer.applyEdits([own])).adds
   layer.setDefinitionExpression(`OBJECTID = ${added!.objectId}`)
@@ -178,7 +178,7 @@ test('what is edited elsewhere shows at once, and in a folded table when it unfo
   await layer.applyEdits(null, null, [own])
 })
 
-test('a layer that a tool hides for a while has its tab; marks go with their layer, whichever tab is in front', async () => {
+test('a temporarily hidden layer has a tab, and markers are hidden with their layer, whichever tab is active', async () => {
   const made = await open('demonstration')
   const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
   const requests = layerInfos.getLayerInfoById('requests')!
@@ -206,7 +206,7 @@ test('a layer that a tool hides for a while has its tab; marks go with their lay
   }
 })
 
-test('the tools follow the table, its rows and its layer', async () => {
+test('the tools are enabled according to the table, its selected rows, and its layer', async () => {
   await open('demonstration', { initiallyExpand: true })
   await expect.poll(() => rows().length).toBeGreaterThan(3)
   await userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!)
@@ -248,7 +248,7 @@ test('the tools follow the table, its rows and its layer', async () => {
   await expect.poll(() => tabs().filter((name) => name === 'Comments')).toHaveLength(1)
 })
 
-test('related records are shown of all tables, also of those that the map leaves out', async () => {
+test('related records are shown from all related tables, even those that aren’t on the map', async () => {
   const service = `${inject('services')}/server/rest/services/Districts/FeatureServer`
   await open({
     baseMap: {},
@@ -262,7 +262,7 @@ test('related records are shown of all tables, also of those that the map leaves
   await expect.poll(tabs).toEqual(expect.arrayContaining(['Budgets', 'Votes']))
 })
 
-test('a filter is built, refused while it is incomplete, and found again', async () => {
+test('an incomplete filter is refused, and a complete one appears again when the dialog reopens', async () => {
   await open('monuments', { initiallyExpand: true })
   await expect.poll(() => rows().length).toBeGreaterThan(3)
   const inDialog = (selector: string) =>
@@ -290,7 +290,7 @@ test('a filter is built, refused while it is incomplete, and found again', async
   await press(nls.cancel)
 })
 
-test('a first load that fails says so, and is tried again', async () => {
+test('if the first load fails, an error is shown, and the user can try again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await open('monuments')
   const getInstance = vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today.'))
@@ -301,7 +301,7 @@ test('a first load that fails says so, and is tried again', async () => {
   await expect.poll(() => rows().length).toBeGreaterThan(3)
 })
 
-test('layers whose service fails have their tabs, and are read when it is back', async () => {
+test('layers whose service fails have tabs, and can be loaded once it is back', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await open('where-people-live')
   const { fetch } = window
@@ -320,7 +320,7 @@ test('layers whose service fails have their tabs, and are read when it is back',
   await expect.poll(() => rows().some(({ textContent }) => textContent.includes('Arizona'))).toBe(true)
 })
 
-test('older configurations are brought up to now', () => {
+test('older configurations are upgraded', () => {
   const upgrade = (version: string | undefined) => new VersionManager().upgrade({}, version, '2.0')
   expect(upgrade(undefined)).toEqual({ initiallyExpand: false, filterByMapExtent: true })
   expect(upgrade('1.3')).toEqual({ filterByMapExtent: true })
@@ -340,13 +340,13 @@ test.each<[string, StoredEntry, string[]]>([
     [],
   ],
   ['this layer, and say no more', { id: 'monuments-2', show: true }, ['Without sorting']],
-])('settings that were made for %s', async (_, entry, expected) => {
+])('the right tabs are shown for settings that were made for %s', async (_, entry, expected) => {
   await open('monuments', { layerInfos: [entry], initiallyExpand: true })
   await vi.waitUntil(() => widget!.pages)
   await expect.poll(tabs).toEqual(expected)
 })
 
-test('a new layer that has the title of a former one has its tab, beside one that was renamed', async () => {
+test('a new layer with the title of a removed one has a tab, and so does a renamed layer', async () => {
   const url = `${inject('services')}/server/rest/services/Heritage/FeatureServer/2`
   const renamed = { id: 'monuments-2', name: 'Unsorted', show: true, layer: { url } }
   const former = { id: 'last-year', name: 'Monuments', show: true, layer: { url: '/old/0' } }

@@ -11,30 +11,30 @@ import type texts from './nls/strings.json'
 import showFailure from './showFailure'
 import type TablePages from './TablePages'
 
-/** What another widget sends to have a layer's table shown. */
+/** The message that another widget sends to show a layer's table. */
 interface SentLayer {
   target?: string
   layer?: { id?: string }
 }
 
-/** Pixels that the map keeps, however high somebody draws the table; on a low page it has less. */
+/** The height in pixels that the map always keeps. On a low page, it is reduced to the second value. */
 const [leastMap, lowestMap] = [100, 40]
-/** In which some records are seen below the buttons. */
+/** The height in pixels at which some records are visible below the buttons. */
 const readable = 230
-/** A table that is drawn lower than this opens at its usual height the next time. */
+/** If the user makes the table lower than this, it opens at its default height the next time. */
 const leastHeight = 90
-/** By one press of a key on the handle. */
+/** Pixels by which an arrow key on the handle changes the height. */
 const keyStep = 24
 
 /**
- * Tables of the map's layers along its bottom edge. The panel's height is what the map leaves free. Placed on the
- * screen for good, it unfolds from a small bar; else the framework opens and closes it.
+ * Tables of the map's layers, along the map's lower edge. The map ends above the panel. A table that is always on the
+ * screen opens from a small bar; others are opened and closed by the framework.
  */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-attributetable'
 
   declare config: AttributeTableConfig & Record<string, unknown>
-  /** Whether the table is unfolded. */
+  /** Whether the table is open. */
   showing = false
   bottomPosition = 0
   pages: TablePages | null = null
@@ -42,13 +42,15 @@ export default class Widget extends BaseWidget<typeof texts> {
   #bar = make('button', 'kesto-widget-attributetable-bar', { type: 'button' })
   #handle = make('div', 'kesto-widget-attributetable-move', { role: 'separator', tabIndex: 0 })
   #place = make('div', 'place')
-  /** Where the keyboard goes on when the table is closed. */
+  /** The element that gets the focus when the table closes. */
   #opener: HTMLElement = this.#bar
   #height = 0
-  /** To what somebody drew it; else it has its usual height, whichever way a phone is turned. */
+  /**
+   * The height that the user has set. Without one, the table uses its default height, even after a phone is rotated.
+   */
   #drawn?: number
   #edge = room.takeLowerEdge(() => this.bottomPosition, false)
-  /** Layers came or went while nobody was looking. */
+  /** Whether layers were added or removed while the table was closed. */
   #isStale = false
 
   override postCreate(): void {
@@ -83,32 +85,32 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** Opened and closed by the framework, not by a bar of its own. */
+  /** Whether the framework opens and closes the table, instead of the table's own bar. */
   get _isOnlyTable(): boolean {
     return !!this.closeable || !this.isOnScreen
   }
 
-  // Place and height
+  // Position and height
 
   override setPosition(position: Position): void {
     this.position = position
-    // Below the map there may be a footer, which it leaves to be seen.
+    // Don't cover a footer below the map.
     const { bottom = 0 } = this.appConfig.map.position ?? {}
     const own = this._isOnlyTable ? bottom : (position.bottom ?? bottom)
     this.bottomPosition = Number.parseInt(String(own), 10) || 0
     const layout = document.getElementById(kestoConfig.layoutId)!
     if (this.domNode.parentElement !== layout) {
       layout.append(this.domNode)
-      // A sidebar may have moved the map before.
+      // A sidebar may have moved the map already.
       const { left, right } = room.belowMap
       Object.assign(this.domNode.style, { insetInlineStart: left, insetInlineEnd: right })
     }
     this.domNode.style.bottom = `${this.bottomPosition}px`
-    // Whoever laid the page out anew has given the map all of its place.
+    // After a new layout, the map has its full height again, so make room for the table.
     this.resize()
   }
 
-  /** That it opens with. */
+  /** The height at which the table opens. */
   get openHeight(): number {
     return this.#drawn ?? this._getNormalHeight()
   }
@@ -117,14 +119,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     return Math.round(Math.max(readable, Math.min(300, this.room * 0.4)))
   }
 
-  /** What the map and the table share. */
+  /** The height that the map and the table share. */
   private get room(): number {
     const layout = document.getElementById(kestoConfig.layoutId)!
     const map = document.getElementById(kestoConfig.mapId)
     return layout.clientHeight - (map?.offsetTop ?? 0) - this.base
   }
 
-  /** Below the table there may be a footer, and a bar of another widget. */
+  /** The height of what is below the table: a footer, and another widget's bar. */
   private get base(): number {
     return this.bottomPosition + (Number.parseFloat(getComputedStyle(this.domNode).marginBlockEnd) || 0)
   }
@@ -139,7 +141,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     else this.#edge.remove()
   }
 
-  /** Goes along with the map's sides. */
+  /** Keeps the table aligned with the sides of the map. */
   _onMapPositionChange({ left, right }: Position): void {
     const { style } = this.domNode
     if (Number.isFinite(left)) style.insetInlineStart = `${left}px`
@@ -188,11 +190,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._closeTable()
   }
 
-  /** The map makes room at once; the tables follow. */
+  /** Opens the panel and resizes the map at once. The tables load afterwards. */
   _openTable(): Promise<TablePages> {
     const isFirst = !this._loadInfoDef
     this._loadInfoDef ??= this.loadPages()
-    // The panel says what failed.
+    // The panel shows the error.
     this._loadInfoDef.catch(() => undefined)
     if (!this.showing) {
       this.showing = true
@@ -204,7 +206,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this._loadInfoDef
   }
 
-  /** A failure says so in the panel; trying again there or opening it again brings another try. */
+  /** Loads the tables. If that fails, the panel shows the error. The user can try again there, or reopen the table. */
   private loadPages(): Promise<TablePages> {
     return new Promise((resolve, reject) => {
       const ask = async () => {
@@ -247,7 +249,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#opener = this.#bar
   }
 
-  /** The framework has to know when a widget that it opened is closed. */
+  /** Closes the table. If the framework opened it, the framework also has to close it. */
   private hide(): void {
     if (this._isOnlyTable) this.widgetManager.closeWidget(this)
     else this._closeTable()
@@ -264,9 +266,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#handle.hidden = this.#place.hidden = !showing
   }
 
-  // What others send
+  // Requests from other widgets
 
-  /** On a phone the panel that somebody asks for the table from lies right over it. */
+  /** On phones, closes open panels, which would cover the table. */
   private uncover(): void {
     this.widgetManager.panelManager?.leavePhone()
   }
@@ -283,7 +285,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     else if (layer?.id) void this.show((pages) => pages.addNewLayerTab(layer.id!))
   }
 
-  /** For the action of the map's pop-up. */
+  /** Called by the action in the map's pop-up. */
   showRelatedRecordsFromPopup({ id }: LayerInfo, objectIds: RowId[]): void {
     void this.show((pages) => pages.showRelatedRecords(id, objectIds))
   }
@@ -291,11 +293,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async show(what: (pages: TablePages) => Promise<void>): Promise<void> {
     const { activeElement: asked } = document
     this.uncover()
-    // Without pages the panel says why.
+    // If the tables can't be loaded, the panel shows the error.
     const pages = await this._openTable().catch(() => null)
     if (!pages) return
     await what(pages).catch(showFailure)
-    // The keyboard goes on in the table, unless it has gone on elsewhere.
+    // Move the focus to the table, unless the user has moved it elsewhere.
     const { activeElement: now, body } = document
     if (now !== asked && now !== body) return
     if (asked instanceof HTMLElement && !this.domNode.contains(asked)) this.#opener = asked

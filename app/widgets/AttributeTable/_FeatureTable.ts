@@ -40,44 +40,46 @@ export interface FeatureTableOptions extends RecordsTableOptions {
   matchingMap?: boolean
 }
 
-/** What a read has found. */
+/** The result of a read. */
 interface Found {
   store: GridStore
   count: number
   isSortable: boolean
-  /** Of the records that were selected, those that are still there. */
+  /** The selected records that the result still contains. */
   selected: RowId[]
-  /** How many there are without the user's filter. */
+  /** The number of records without the user's filter. */
   total?: number | null
-  /** False where the service has more than it hands out. */
+  /** False if the service has more records than it returned. */
   isWhole?: boolean
-  /** What it can't be asked for again by its ids. */
+  /** The features, if they can't be requested again by ID. */
   held?: Graphic[]
 }
 
-/** Milliseconds after which somebody who waits for a place on the map is told that it is on its way. */
+/** If locating a record on the map takes longer than this many milliseconds, a loading indicator appears. */
 const patience = 400
-/** Milliseconds that the map has to show something else of the layer before its records are read again. */
+/** Milliseconds to wait after a change on the map before the records are read again. */
 const rest = 500
 
-/** The records of a layer or a table of the map, in step with the places that they have there. */
+/**
+ * The records of one of the map's layers or tables. They match what the map shows, and selected ones are marked there.
+ */
 export default class FeatureTable extends RecordsTable {
   map: CorvaneMap
   layerInfo: LayerInfo
   configedInfo: LayerEntry
-  /** Whether the records are limited to what the map shows. */
+  /** Whether only records within the map's extent are shown. */
   matchingMap: boolean
   layer: PagedLayer | null = null
   _defaultBatchCount = 100
   _batchCount = this._defaultBatchCount
   #filter: FilterObject | null = null
-  /** Where the records of the last read lie. */
+  /** The area that the last read was limited to. */
   #area: Geometry | null = null
   #places: PlacesOnMap
   #asking?: AbortController
-  /** What the map showed of the layer at the last read. */
+  /** The value of `condition` at the last read. */
   #condition = ''
-  /** Whether records were changed since, or may have been. */
+  /** Whether records have changed since the last read, or may have. */
   #isStale = false
   #following: Handle | null = null
   #timer = 0
@@ -121,17 +123,17 @@ export default class FeatureTable extends RecordsTable {
     )
   }
 
-  /** What limits the records, if the user wants those of the view alone. */
+  /** The extent that limits the records, if the user has turned that on. */
   private get extent(): Extent | null {
     return this.matchingMap && !this.layerInfo.isTable ? this.map.extent : null
   }
 
-  /** What the map shows of the layer, to be compared. */
+  /** The layer's filters and the extent, as text for comparison. */
   private get condition(): string {
     return `${conditionOf(this.layer!)} ${JSON.stringify(this.extent?.toJson())}`
   }
 
-  /** The records are those that the map shows, whoever narrows the layer down. */
+  /** Reads the records again when the map shows others, no matter which tool has filtered the layer. */
   #follow(layer: PagedLayer): void {
     this.#condition = this.condition
     this.#isStale = false
@@ -146,7 +148,7 @@ export default class FeatureTable extends RecordsTable {
       layer.on('definition-change', renew),
       layer.on('edits-complete', age),
       layer.on('edits-complete', renew),
-      // Some do so every few seconds: who reads a table isn't disturbed by that.
+      // Some layers refresh every few seconds, which shouldn't disturb users who are reading the table.
       layer.on('refresh', age),
       this.map.on('time-extent-change', renew),
       this.map.on('extent-change', renew),
@@ -154,7 +156,7 @@ export default class FeatureTable extends RecordsTable {
     )
   }
 
-  /** Who looks at the selected records alone goes on with them. */
+  /** Reads the records again. If only the selected ones were shown, that doesn't change. */
   async #renew(): Promise<void> {
     const { showSelected } = this
     await this.startQuery()
@@ -165,7 +167,7 @@ export default class FeatureTable extends RecordsTable {
     return !!this.layer && (this.#isStale || this.condition !== this.#condition)
   }
 
-  /** An image service answers queries like any layer of features. */
+  /** Loads the layer. Image services support queries, so they are treated like feature layers. */
   private async readLayer(): Promise<PagedLayer> {
     const layer = (await this.layerInfo.getLayerObject()) as FeatureLayer | null
     if (!layer) throw new Error()
@@ -180,7 +182,7 @@ export default class FeatureTable extends RecordsTable {
     return !!this.layer && !this.isSupportQueryToServer()
   }
 
-  /** What tells the records apart. Of live data each observation has an id of its own, and a vehicle many. */
+  /** The field that identifies the rows. In live data, a vehicle has many observations, so this is the track ID. */
   private get key(): string {
     const { timeInfo, kind, objectIdField } = this.layer!
     return (kind === 'stream' && timeInfo?.trackIdField) || objectIdField
@@ -199,7 +201,7 @@ export default class FeatureTable extends RecordsTable {
     return { store, count: rows.length, isSortable: true, selected }
   }
 
-  /** All at once where the service hands them out so, else page by page. */
+  /** Reads all records at once if the service allows that, otherwise page by page. */
   private async readFromService(signal: AbortSignal): Promise<Found> {
     const layer = this.layer!
     const task = new QueryTask(layer.url!)
@@ -211,7 +213,7 @@ export default class FeatureTable extends RecordsTable {
       ifAble(() => abortable(task.executeForCount(query), signal)),
       this.isFiltered ? abortable(task.executeForCount(unfiltered), signal).catch(() => null) : null,
     ])
-    // Some services keep to themselves how many there are, or which is which.
+    // Some services can't count their records, or don't reveal the ID field.
     if (count === null || !layer._ownKey) return { ...(await this.readWhole(query, signal)), total }
     const limit = layer.maxRecordCount || 1000
     this._batchCount = Math.min(limit, this._defaultBatchCount)
@@ -219,7 +221,7 @@ export default class FeatureTable extends RecordsTable {
       const names = this._getOutFieldsFromLayerInfos(layer.objectIdField).map(({ name }) => name)
       const all = new Query({ ...query, outFields: names.length ? fieldsToRead(names, layer) : ['*'] })
       const { features, exceededTransferLimit } = await abortable(task.execute(all), signal)
-      // Some services have a lower limit than they say.
+      // Some services return fewer records than their stated limit.
       if (features.length >= count && !exceededTransferLimit) return { ...this.inMemory(features), total }
     }
     const { supportsPagination, supportsOrderBy } = layer.advancedQueryCapabilities
@@ -292,15 +294,15 @@ export default class FeatureTable extends RecordsTable {
 
   // Fields and conditions
 
-  /** The configured fields that are shown, or the layer's own; with them the one that tells records apart. */
+  /** The visible configured fields, or the layer's own if none are configured. Always includes the ID field. */
   _getOutFieldsFromLayerInfos(objectIdField: string): FieldRecord[] {
     const { fields = [] } = this.layer ?? {}
     const configured = withLayerFieldNames(this.configedInfo.layer, fields).fields ?? []
     const isIn = (records: FieldRecord[], { name }: FieldRecord) => records.some((one) => one.name === name)
-    // A service refuses to answer where it is asked for a field that is gone.
+    // The service would reject a query for a field that no longer exists.
     const known = configured.filter((record) => isIn(fields, record))
     const isAnyShown = known.some(({ show }) => show !== false)
-    // Of a table that has lost all that it showed, what nobody has hidden.
+    // If the layer has lost all visible fields, show those that the author hasn't hidden.
     const isLost = !isAnyShown && known.length < configured.length
     const records: FieldRecord[] =
       isLost || !configured.length ? fields.filter((field) => !isIn(known, field)) : known
@@ -311,7 +313,7 @@ export default class FeatureTable extends RecordsTable {
       .map((record) => (record === own ? { ...record, _pk: true } : { ...record }))
   }
 
-  /** What the service says of the fields, and over it what is configured; nothing that the layer doesn't have. */
+  /** Completes configured fields with the layer's description of them, and drops those that the layer doesn't have. */
   _processExecuteFields(layerFields: FieldRecord[], records: FieldRecord[]): FieldRecord[] {
     return records.flatMap((record) => {
       const field = layerFields.find(({ name }) => name === record.name)
@@ -321,24 +323,24 @@ export default class FeatureTable extends RecordsTable {
     })
   }
 
-  /** The layer's own condition, and the user's. */
+  /** The layer's filter combined with the user's. */
   _getLayerFilterExpression(): string {
     return joinConditions(this.#ownExpression, this.#filter?.expr) ?? '1=1'
   }
 
   get #ownExpression(): string | null {
     const { layer, layerInfo } = this
-    // What isn't on the map itself hasn't taken over what the web map says of it.
+    // Layers that aren't on the map itself haven't adopted the filter of the web map.
     const isOnMap = layer === layerInfo.layerObject && !layerInfo.isTable
     return layer?.getDefinitionExpression?.() || (isOnMap ? null : layerInfo.getFilterOfWebmap())
   }
 
-  /** Whether the user has left records out. */
+  /** Whether the user has set a filter. */
   get isFiltered(): boolean {
     return !!joinConditions(this.#filter?.expr)
   }
 
-  /** Whether it lacks records of its layer, whatever leaves them out. */
+  /** Whether the table lacks records of its layer because of a filter, the extent, or the time. */
   get isPartial(): boolean {
     return this.isFiltered || !!(this.#area || this.layer?._narrowing || this.layer?._time)
   }
@@ -348,7 +350,7 @@ export default class FeatureTable extends RecordsTable {
     return JSON.parse(this.layer._json)
   }
 
-  /** Whoever doesn't see a field doesn't learn its values from a filter either. */
+  /** Only the visible fields, so that a filter can't reveal the values of hidden ones. */
   getFilterableFields(): FieldRecord[] {
     const { fields = [], objectIdField = '' } = this.layer ?? {}
     const shown = this._getOutFieldsFromLayerInfos(objectIdField).filter(({ show }) => show !== false)
@@ -363,7 +365,7 @@ export default class FeatureTable extends RecordsTable {
     this.#filter = filter
   }
 
-  // Places
+  // Selected records on the map
 
   protected override onRowClick(ids: RowId[]): void {
     this.#places.closePopup()
@@ -372,7 +374,7 @@ export default class FeatureTable extends RecordsTable {
     this.emit('row-click', { table: this, selectedIds: [...ids] })
   }
 
-  /** Marks where the selected records are, page by page as their places come. */
+  /** Marks the selected records on the map, page by page as their geometries arrive. */
   private async markPlaces(): Promise<void> {
     if (!this.selectionRows.length || this.layerInfo.isTable) {
       this.#stopAsking()
@@ -393,7 +395,9 @@ export default class FeatureTable extends RecordsTable {
     return this.#asking.signal
   }
 
-  /** Reads the selected records with their places; an earlier question is given up. Answers whether all came. */
+  /**
+   * Reads the selected records with their geometries, and cancels an earlier read. Returns whether all of them arrived.
+   */
   private async ask(outFields: string[], take: (features: Graphic[]) => void): Promise<boolean> {
     const signal = this.#stopAsking()
     const objectIds = this.selectionRows
@@ -420,7 +424,7 @@ export default class FeatureTable extends RecordsTable {
     }
   }
 
-  /** "rowclick" and "selectall" mark the features on the map, "zoom" goes there. */
+  /** "rowclick" and "selectall" mark the features on the map, and "zoom" zooms to them. */
   selectFeatures(mode: 'rowclick' | 'selectall' | 'zoom', features: Graphic[]): void {
     if (!features.length) this.tellMissing()
     else if (mode !== 'zoom') this.#places.mark(features)
@@ -462,9 +466,9 @@ export default class FeatureTable extends RecordsTable {
     this.graphicsLayer.hide()
   }
 
-  // Files
+  // Export
 
-  /** Writes the selected records, or all that the table has, in its order and with the columns that it shows. */
+  /** Exports the selected records, or all records in the table, with its sort order and visible columns. */
   override exportToCSV(fileName?: string): Promise<void> | undefined {
     const { layer, grid } = this
     if (!layer || !grid || !this.tableCreated) return undefined

@@ -15,12 +15,12 @@ import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 import RecordsTable, { type RecordsTableOptions } from './RecordsTable'
 import utils from './utils'
 
-/** A relationship of a layer, and what the map has of its other side. */
+/** A relationship of a layer, and the related layer or table if the map has it. */
 export interface Relationship {
   id: number
   relatedTableId: number
   name: string
-  /** The related table's; its description says it, too. */
+  /** The ID field of the related table. If empty, it is read from the table's description. */
   objectIdField: string
   shipInfo?: LayerInfo | null
   /** Whether its records have been read. */
@@ -48,7 +48,7 @@ export default class RelationshipTable extends RecordsTable {
   configedInfo: LayerEntry | null
   relatedTableUrl = ''
   tableDefinition: Definition | null = null
-  /** Whose records are shown. */
+  /** The IDs of the records whose related records are shown. */
   _currentSelectedIds: RowId[] | null = null
   #request: RelatedRequest = {}
 
@@ -68,12 +68,12 @@ export default class RelationshipTable extends RecordsTable {
     return this.relationship.name
   }
 
-  /** Reads the records of other ids than those whose records are shown. */
+  /** Reads the records that are related to `selectedIds`, unless they are already shown. */
   async startQuery({ layer, selectedIds }: RelatedRequest = {}): Promise<void> {
     if (!layer || !selectedIds?.length || isEqual(selectedIds, this._currentSelectedIds)) return
     if (!this.originalInfo.getUrl()) return
     this.#request = { layer, selectedIds: [...selectedIds] }
-    // What is shown belongs to others: until it is replaced, nothing can be done with it.
+    // The old rows belong to other records, so disable the tools until the new ones have loaded.
     this.select([])
     this.tableCreated = false
     this._currentSelectedIds = null
@@ -86,7 +86,7 @@ export default class RelationshipTable extends RecordsTable {
     )
   }
 
-  /** The records of the same ids as they are now; none of them is selected. */
+  /** Reads the same related records again, and clears the selection. */
   override refresh(): Promise<void> {
     this._currentSelectedIds = null
     this.clearSelection()
@@ -97,9 +97,9 @@ export default class RelationshipTable extends RecordsTable {
     const { relatedTableId, shipInfo } = this.relationship
     this.relatedTableUrl ||= this.originalInfo.getUrl()!.replace(/\/[^/?]+\/?(?=\?|$)/, `/${relatedTableId}`)
     const definition = await readDescription<Definition>(this.relatedTableUrl, { signal })
-    // Others have the same description.
+    // Copy the fields, because other tools share this description.
     const own = definition?.fields?.map((field) => ({ ...field }))
-    // Without them no later answer would have columns either.
+    // Without fields, the table would never get any columns.
     if (!own?.length) throw new Error()
     const key = own.find(({ type }) => type?.endsWith('OID'))?.name
     this.relationship.objectIdField ||= definition.objectIdField || key || 'row'
@@ -113,7 +113,7 @@ export default class RelationshipTable extends RecordsTable {
     return { ...definition, fields: utils.syncOrderWith(own, configured, 'name') }
   }
 
-  /** Source by source in the order of their ids, however few records the service hands out at once. */
+  /** Reads all related records, even if the service returns few at a time, and sorts them by source record. */
   private async readRelated(definition: Definition, signal: AbortSignal) {
     const { layer, selectedIds } = this.#request
     const { fields, objectIdField } = definition
@@ -131,7 +131,7 @@ export default class RelationshipTable extends RecordsTable {
     const found = await readRelated(layer!, query as Partial<RelationshipQuery>, signal)
     const sources = [...found.records].sort(([a], [b]) => Number(a) - Number(b))
     const records = sources.flatMap(([, related]) => related.map(({ attributes }) => attributes))
-    // Without ids of their own they are numbered, to be told apart.
+    // Number records without an ID, because rows need a key.
     const rows = records.map((row, index) => ({ [this.relationship.objectIdField]: index, ...row }))
     return { rows, isWhole: found.isWhole }
   }

@@ -14,11 +14,11 @@ export interface QueryTable {
   table: FeatureTable | null
 }
 
-/** The layers that the widget offers, and their tables: each is made once, and again only after it was let go of. */
+/** The widget's layers and their tables. A table is only created again after it was removed. */
 export default class ResourceManager {
-  /** Every table of a layer that was made so far, by the layer's id. */
+  /** The tables of layers that have been created so far, by layer ID. */
   featureTableSet: Record<string, FeatureTable> = {}
-  /** What the layers are called that are to have a table, but aren't on this map. */
+  /** The names of layers that should have a table, but aren't on this map. */
   gone: string[] = []
   #config: AttributeTableConfig = {}
   #entries: LayerEntry[] = []
@@ -34,7 +34,7 @@ export default class ResourceManager {
     this.#config = config
   }
 
-  /** Takes over what the map has by now; entries of layers that it doesn't have any more are left out. */
+  /** Updates the entries to match the map's layers, and drops those of layers that were removed. */
   async updateLayerInfoResources(isFirst: boolean): Promise<void> {
     const infos = await utils.readLayerInfosFromMap(this.map)
     this.#infos = new Map(infos.map((info) => [info.id, info]))
@@ -44,7 +44,7 @@ export default class ResourceManager {
     const layers = layersFor(stored, infos, this.map)
     const lost = stored.filter((_, index) => layers[index] === undefined)
     const chosen = chosenOf(layers, stored)
-    // A map that has lost some may have others in their place, or be another one.
+    // If configured layers are missing, the map may have others instead, or be another map.
     const others = lost.length || !stored.length ? await this.usualWithout(chosen) : []
     this.#entries = [...own, ...[...chosen, ...others].filter(isNew)]
     const shown = this.#entries.filter(({ show }) => show).map(({ id }) => this.#infos.get(id)?.title)
@@ -53,7 +53,7 @@ export default class ResourceManager {
       .map(({ name, id }) => name || id)
   }
 
-  /** As the settings page shows it: what can be seen on the map has a table, where nobody has chosen anything. */
+  /** Default entries for the other layers. As on the settings page, layers that are visible on the map have a table. */
   private async usualWithout(chosen: LayerEntry[]): Promise<LayerEntry[]> {
     const { infos, support } = await utils.readConfigLayers(this.map, true, true)
     return utils
@@ -80,7 +80,7 @@ export default class ResourceManager {
     if (!isConfigured) this.#entries = this.#entries.filter((entry) => entry.id !== id)
   }
 
-  /** Lets go of a layer's table; one that is asked for later is a new one. */
+  /** Destroys a layer's table. The next request creates a new one. */
   removeLayerInfo(id: string): void {
     this.featureTableSet[id]?.destroy()
     delete this.featureTableSet[id]
@@ -99,7 +99,7 @@ export default class ResourceManager {
     return { isSupportQuery: true, table: this.featureTableSet[id] }
   }
 
-  /** What a layer is related to, with what the map has of the other side. */
+  /** A layer's relationships, each with the related layer or table if the map has it. */
   async getRelationships(id: string): Promise<Relationship[]> {
     const info = this.#infos.get(id)
     const layer = (await info?.getLayerObject()) as FeatureLayer | null | undefined
@@ -149,7 +149,7 @@ function chosenOf(layers: (LayerInfo | null | undefined)[], stored: StoredEntry[
     const info = layers[index]
     if (!info) return []
     const usual = utils.getConfigInfoFromLayerInfo(info)
-    // What was stored with an address was named after the layer.
+    // Entries with a URL were named after their layer, so another name means that the layer has been renamed.
     const isRenamed = !!entry.layer?.url && titleOf(entry) !== info.title
     return { ...usual, ...entry, ...(isRenamed && { name: usual.name }), id: info.id }
   })

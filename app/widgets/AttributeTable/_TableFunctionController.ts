@@ -37,10 +37,10 @@ interface Events {
   'click-close': object
 }
 
-/** What can be done with the records of the tab that is shown. */
+/** The toolbar for the records in the active tab. */
 export default class TableFunctionController extends Control<Events> {
   activeTable: RecordsTable | null = null
-  /** Whether tables are limited to what the map shows; one switch for all. */
+  /** Whether tables only show records within the map's extent. The setting applies to all tables. */
   matchingMap: boolean
   nls: Nls
   selectionMenu: ToolMenu
@@ -56,7 +56,7 @@ export default class TableFunctionController extends Control<Events> {
   _filterPopup: Popup | null = null
   #manager: ResourceManager | null = null
   #watch: Handle | null = null
-  /** Counts the questions for related tables; the last one holds. */
+  /** Counts the requests for related tables. Only the response to the last one is used. */
   #asked = 0
 
   constructor({ nls, hideExportButton, filterByMapExtent }: ToolbarOptions) {
@@ -119,7 +119,7 @@ export default class TableFunctionController extends Control<Events> {
     this.activeTable?.deactive()
   }
 
-  /** What a table shows already stays, unless the map's extent or the source records ask for others. */
+  /** Activates a table. Reads its records again only if they may have changed, for example with the map's extent. */
   setActiveTable(table: RecordsTable | null, request?: RelatedRequest): void {
     const former = this.activeTable
     if (former && !former.destroyed) {
@@ -189,7 +189,7 @@ export default class TableFunctionController extends Control<Events> {
     return this.activeTable?.showSelected ? this.nls.showAllRecords : this.nls.showSelectedRecords
   }
 
-  /** Known only once the layer has said what it is related to; by then, nothing may be selected any more. */
+  /** Enables the button once the layer's relationships are known. By then, the selection may have been cleared. */
   private async checkRelatedTables(table: FeatureTable | null): Promise<void> {
     const question = ++this.#asked
     this.showRelatedRecords.disabled = true
@@ -200,7 +200,7 @@ export default class TableFunctionController extends Control<Events> {
   }
 
   checkMapInteractiveFeature(): void {
-    // Records of a tab in the background stay selected, and marked.
+    // Records in inactive tabs stay selected and marked on the map.
     for (const table of Object.values(this.#manager?.featureTableSet ?? {}))
       if (table.layerInfo.isShowInMap()) table.showGraphic()
       else table.hideGraphic()

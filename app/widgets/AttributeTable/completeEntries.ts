@@ -6,7 +6,7 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { FieldRecord, LayerEntry, StoredEntry } from './AttributeTableConfig'
 import utils from './utils'
 
-/** The layers that entries were stored for; each belongs to one of them. Null: there, but its service is silent. */
+/** The layer that each entry was stored for: null if its service doesn't respond, and undefined if the map lacks it. */
 export function layersFor(
   stored: StoredEntry[],
   infos: LayerInfo[],
@@ -16,12 +16,12 @@ export function layersFor(
   return findLayersOnMap(records, infos, namesOf, map)
 }
 
-/** The layer's, when the entry was stored: namesakes are told apart by their ids. */
+/** The layer's title when the entry was stored. Layers with the same title have their ID at the end of the name. */
 export function titleOf({ id, name }: StoredEntry): string | undefined {
   return name?.endsWith(`-${id}`) ? name.slice(0, -id.length - 1) : name
 }
 
-/** The map's layers, in its order, with what was stored for them: the author's choices win. */
+/** Entries for all layers, in the map's order. Stored settings take precedence over the map's. */
 export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[]): Promise<LayerEntry[]> {
   const entries = utils.getConfigInfosFromLayerInfos(infos)
   const layers = layersFor(stored, infos, infos[0]?.map)
@@ -38,7 +38,7 @@ export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[
   )
 }
 
-/** A column that the pop-up doesn't have stays, as long as the layer itself has it. */
+/** Merges stored columns into those of the pop-up. Others are kept if the layer still has the field. */
 async function mergeFields(
   info: LayerInfo,
   offered: FieldRecord[],
@@ -52,7 +52,7 @@ async function mergeFields(
   return utils.syncOrderWith(all, stored, 'name')
 }
 
-/** Null for a layer that can't be read now: nothing that was stored for it is doubted. */
+/** Null if the layer can't be loaded now. All stored columns are kept then. */
 export async function readFields(info: LayerInfo): Promise<FieldRecord[] | null> {
   const layer = (await info.getLayerObject().catch(() => null)) as FeatureLayer | null
   return layer?.fields?.map(({ name, alias }) => ({ name, alias, show: true })) ?? null

@@ -57,7 +57,7 @@ const cells = (index: number) =>
   [...(row(index)?.querySelectorAll('.cell') ?? [])].map(({ textContent }) => textContent)
 const filterBy = (expr: string) => ({ expr, parts: [], logicalOperator: 'AND' as const })
 
-test('who wants to go to a record that somebody has deleted is told that it is gone', async () => {
+test('zooming to records shows a message only if none of them exist anymore', async () => {
   const made = await open('monuments', 'monuments-0')
   made.selectionRows = [2, 999_999]
   await made.zoomTo()
@@ -73,23 +73,26 @@ test.each([
   { layer: 2, isSortable: false },
   { layer: 3, isSortable: false },
   { layer: 4, isSortable: true },
-])('shows all records of server $layer, and sorts where it can', async ({ layer, isSortable }) => {
-  const { grid } = await open('monuments', `monuments-${layer}`)
-  expect(footer()).toBe('2,600 features 0 selected')
-  expect(!!all('.title.sortable').length).toBe(isSortable)
-  // Names for codes, and days of before 1970 in the reader's own time.
-  await expect
-    .poll(() => cells(1).slice(0, 4))
-    .toEqual(['2', 'Old Capitol Mill', 'Mill', '2/15/1949 10:00 AM'])
-  // Written as the larger numbers of its column, not as a year.
-  expect(cells(0)[5]).toBe('2,770')
-  row(1).focus()
-  await userEvent.keyboard('{End}')
-  await expect.poll(() => cells(2599)[0]).toBe('2600')
-  await expect.poll(() => grid!.selected).toEqual([2600])
-})
+])(
+  'shows all records of server $layer, and allows sorting if it supports that',
+  async ({ layer, isSortable }) => {
+    const { grid } = await open('monuments', `monuments-${layer}`)
+    expect(footer()).toBe('2,600 features 0 selected')
+    expect(!!all('.title.sortable').length).toBe(isSortable)
+    // Codes are shown as names, and dates before 1970 in the user's time zone.
+    await expect
+      .poll(() => cells(1).slice(0, 4))
+      .toEqual(['2', 'Old Capitol Mill', 'Mill', '2/15/1949 10:00 AM'])
+    // Formatted like the larger numbers in its column, not like a year.
+    expect(cells(0)[5]).toBe('2,770')
+    row(1).focus()
+    await userEvent.keyboard('{End}')
+    await expect.poll(() => cells(2599)[0]).toBe('2600')
+    await expect.poll(() => grid!.selected).toEqual([2600])
+  },
+)
 
-test('filter and extent limit the records; what is selected stays as far as it is there', async () => {
+test('the filter and the map’s extent limit the records, and those that remain stay selected', async () => {
   const made = await open('monuments', 'monuments-0')
   await expect.poll(() => cells(3)).not.toEqual([])
   await userEvent.click(row(1))
@@ -107,7 +110,7 @@ test('filter and extent limit the records; what is selected stays as far as it i
   await made.startQuery()
   await expect.poll(() => made.grid!.rowCount).toBeLessThan(mills)
   expect(made.grid!.rowCount).toBeGreaterThan(0)
-  // Whoever moves the map has the records of the new view.
+  // After the map has moved, the table shows the records of the new extent.
   await map.centerAndZoom(map.extent.getCenter(), 9)
   await expect.poll(() => made.grid!.rowCount).toBe(mills)
   expect(made.isPartial).toBe(true)
@@ -117,9 +120,9 @@ test('filter and extent limit the records; what is selected stays as far as it i
   await expect.poll(() => made.grid!.rowCount).toBe(2600)
 })
 
-test('a service that hands out fewer than it says still shows all, also of a few', async () => {
+test('all records are shown, even if the service returns fewer at a time than it says', async () => {
   const made = await open('monuments', 'monuments-4')
-  // It has lost a column since.
+  // The layer has lost the column GONE since it was configured.
   made.configedInfo.layer.fields = [{ name: 'OBJECTID', show: false }, { name: 'GONE' }]
   made.setFilterObj(filterBy('OBJECTID <= 130'))
   await made.startQuery()
@@ -130,7 +133,7 @@ test('a service that hands out fewer than it says still shows all, also of a few
   expect(cells(129).length).toBeGreaterThan(1)
 })
 
-test('only the selected records: as many as there are, and back', async () => {
+test('the table can show only the selected records, and then all of them again', async () => {
   const made = await open('monuments', 'monuments-0')
   await expect.poll(() => cells(3)).not.toEqual([])
   for (const index of [1, 3]) await userEvent.click(row(index), { modifiers: ['Control'] })
@@ -143,7 +146,7 @@ test('only the selected records: as many as there are, and back', async () => {
   expect(made.graphicsLayer.graphics).toEqual([])
 })
 
-test('a double click goes to the place and opens its pop-up; closing that lets go of the row', async () => {
+test('double-clicking a row opens its pop-up on the map, and closing the pop-up deselects the row', async () => {
   const made = await open('world-cities', 'great-cities')
   await expect.poll(() => cells(4)).not.toEqual([])
   const [name] = cells(4)
@@ -157,13 +160,13 @@ test('a double click goes to the place and opens its pop-up; closing that lets g
 
   await userEvent.dblClick(row(3))
   await expect.poll(() => popup.isShowing).toBe(true)
-  // Another row closes the pop-up, and stays selected.
+  // Clicking another row closes the pop-up, and that row stays selected.
   await userEvent.click(row(5))
   expect(popup.isShowing).toBe(false)
   expect(made.getSelectedRows()).toHaveLength(1)
 })
 
-test('who goes from record to record on a map without levels always sees what is around', async () => {
+test('on a map without levels, zooming to one record after another stops at 1:1,000', async () => {
   await open('united-states', 'cities_0')
   const popup = map.infoWindow as PopupBase
   for (const index of [0, 1, 2, 3, 4, 5]) {
@@ -174,7 +177,7 @@ test('who goes from record to record on a map without levels always sees what is
   expect(map.getScale()).toBeCloseTo(1000)
 })
 
-test('a file has what the table shows: all pages, its filter, order and columns, or the selected rows', async () => {
+test('an exported file matches the table: all pages with its filter, order, and columns, or only the selected rows', async () => {
   const files = catchDownloads()
   const made = await open('monuments', 'monuments-0')
   made.setFilterObj(filterBy('VISITORS > 5000'))
@@ -204,7 +207,7 @@ test('a file has what the table shows: all pages, its filter, order and columns,
   expect((await files[2]!.text).trim().split('\r\n')).toHaveLength(1)
 })
 
-test('features that the page holds are listed, selected and limited without a service', async () => {
+test('features without a service are listed, selected, and limited to the map’s extent', async () => {
   map = await openWebMap('monuments')
   const layer = map.getLayer('monuments-0') as FeatureLayer
   const { features } = await layer.queryFeatures({ where: 'OBJECTID < 40' })
@@ -228,7 +231,7 @@ test('features that the page holds are listed, selected and limited without a se
   await expect.poll(() => made.grid!.rowCount).toBeLessThan(39)
 })
 
-test('a filtered table says how many records it leaves out, and gives them back', async () => {
+test('a filtered table shows how many of all records it contains, and a button to end the filter', async () => {
   const made = await open('monuments', 'monuments-0')
   made.setFilterObj(filterBy("KIND = 'mill'"))
   await made.startQuery()
@@ -238,7 +241,7 @@ test('a filtered table says how many records it leaves out, and gives them back'
   expect([made.getFilterObj(), made.isPartial]).toEqual([null, false])
 })
 
-test('a file of places has its table', async () => {
+test('a CSV layer has a table', async () => {
   const made = await open('every-kind', 'counts')
   expect(await made.layerInfo.getSupportTableInfo()).toMatchObject({
     isSupportedLayer: true,
@@ -248,7 +251,7 @@ test('a file of places has its table', async () => {
   expect(made.grid!.rowCount).toBeGreaterThan(0)
 })
 
-test('a row of live data leads to its vehicle, also after that has moved on', async () => {
+test('clicking a row of live data marks its vehicle, even if that has moved on', async () => {
   map = await openWebMap('control-room')
   const buses = map.getLayer('buses') as unknown as StreamLayer
   await expect.poll(() => buses.getLatestObservations().length).toBeGreaterThan(5)
@@ -264,7 +267,7 @@ test('a row of live data leads to its vehicle, also after that has moved on', as
   expect(document.querySelector('.kesto-message')).toBeNull()
 })
 
-test('what fails says so and can be tried again; what is given up says nothing', async () => {
+test('a failed read shows a button to try again, and a canceled one reports no error', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
   const made = await open('monuments', 'monuments-0')
   await expect.poll(() => cells(3)).not.toEqual([])
@@ -288,7 +291,7 @@ test('what fails says so and can be tried again; what is given up says nothing',
   expect([made.isCanceled(), errors.mock.calls]).toEqual([true, []])
 })
 
-test('a read that is given up leaves the next one alone, and a count that fails now and then makes nobody read all', async () => {
+test('a canceled read doesn’t affect the next one, and a temporary error while counting doesn’t cause all records to be read', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const made = await open('monuments', 'monuments-0')
   const { fetch } = window
@@ -314,14 +317,14 @@ test('a read that is given up leaves the next one alone, and a count that fails 
   expect(asked.filter((address) => !address.includes('returnCountOnly'))).toEqual([])
   expect(all('.records > .toolkit-loading button')).toHaveLength(1)
 
-  // Some fail at each, as they can't count.
+  // Some services always respond like this, because they can't count.
   for (status of [500, 501]) {
     await made.refresh()
     expect(footer()).toContain('2,600 features')
   }
 })
 
-test('related records come source by source, say when there are none, and are read again', async () => {
+test('related records are sorted by source record, and can be refreshed; if there are none, a message says so', async () => {
   map = await openWebMap('demonstration')
   const [originalInfo, shipInfo] = [await infoOf('requests'), await infoOf('comments')]
   const layer = (await originalInfo.getLayerObject()) as FeatureLayer
@@ -343,7 +346,7 @@ test('related records come source by source, say when there are none, and are re
 
   await made.startQuery({ layer, selectedIds: [second, first] })
   expect([footer(), relationship.opened]).toEqual([`${count} features 0 selected`, true])
-  // The tools that read the same table go on knowing its fields.
+  // Other tools that read the same table still get all of its fields.
   expect(descriptionOf(made.relatedTableUrl)!.fields).toHaveLength(made.tableDefinition!.fields.length)
   expect(all('.title.sortable')).toEqual([])
   await expect.poll(() => all('.body .row')).toHaveLength(count)
@@ -374,7 +377,7 @@ test('related records come source by source, say when there are none, and are re
   await expect.poll(() => all('.body .row')).toHaveLength(count)
 })
 
-test('related records are all there when their table doesn’t say what tells them apart', async () => {
+test('all related records are shown, even if their table doesn’t specify its ID field', async () => {
   map = await openWebMap('demonstration')
   const originalInfo = await infoOf('requests')
   const layer = (await originalInfo.getLayerObject()) as FeatureLayer

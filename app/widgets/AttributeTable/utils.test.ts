@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import type { FieldRecord, PopupInfo } from './AttributeTableConfig'
 import utils from './utils'
 
-test('lists layers, then tables; those with one title get their ids', async () => {
+test('lists layers before tables, and adds IDs to names that aren’t unique', async () => {
   const map: CorvaneMap = await openWebMap('demonstration')
   const infos = await utils.readLayerInfosFromMap(map)
   expect(infos.at(-1)!.id).toBe('comments')
@@ -20,7 +20,7 @@ test('lists layers, then tables; those with one title get their ids', async () =
   map.destroy()
 })
 
-test('an entry takes the fields of the pop-up that the layer has, at least one of them shown', () => {
+test('an entry has those fields of the pop-up that the layer has, at least one of them visible', () => {
   const fields = [{ name: 'A' }, { name: 'B' }]
   const entryOf = (popupInfo: PopupInfo | null) =>
     utils.getConfigInfoFromLayerInfo({
@@ -44,7 +44,7 @@ test('an entry takes the fields of the pop-up that the layer has, at least one o
   expect([entryOf(null), entryOf({ description: '<p>', fieldInfos })]).toEqual([undefined, undefined])
 })
 
-test('columns hide what is hidden, keep the key, and show names for codes', () => {
+test('hidden fields have hidden columns, users can’t show the ID column, and codes appear as names', () => {
   const domain = { codedValues: [{ code: 1, name: 'One' }] }
   const number = 'corvaneFieldTypeInteger'
   const fields: FieldRecord[] = [
@@ -77,7 +77,7 @@ test('columns hide what is hidden, keep the key, and show names for codes', () =
   ])
   const record = { ID: 5, CODE: 1, KIND: 7, SIZE: 0, LEVEL: 1, DAY: 0 }
   expect(list.map(({ get }) => get?.(record))).toEqual([5, 'One', 'Seven', 0, 'One', undefined])
-  // Some services write the types' ids as texts.
+  // Some services return the IDs of subtypes as text.
   expect(columns['field4']!.get!({ ...record, KIND: '7' })).toBe('One')
   expect(list[4]!.get!({ KIND: 8, LEVEL: 1 })).toBe(1)
   expect(list[1]!.get!({ ...record, KIND: 9 })).toBe('First')
@@ -86,7 +86,7 @@ test('columns hide what is hidden, keep the key, and show names for codes', () =
   expect([only!.hidden, only!.unhidable]).toEqual([false, false])
 })
 
-test('lists are merged by a key, and put in another order', () => {
+test('lists can be merged by a key, and sorted like another list', () => {
   const items = [...'abcd'].map((key) => ({ key, value: 0 }))
   utils.merge(
     items,
@@ -104,7 +104,7 @@ test('lists are merged by a key, and put in another order', () => {
   expect(ordered.map(({ key }) => key).join('')).toBe('cabd')
 })
 
-test('no value of a number or date field is taken for markup', () => {
+test('values of number and date fields are never treated as HTML', () => {
   const domain = { type: 'codedValue', codedValues: [{ code: 0, name: '<none>' }] }
   const fields = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDate'].map((type, index) => ({
     name: `F${index}`,

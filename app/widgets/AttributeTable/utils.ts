@@ -16,24 +16,24 @@ import { escapeHTML } from 'toolkit/template'
 import withTimeout from 'toolkit/withTimeout'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 
-/** The name that the table gives a layer, where several have the same title. */
+/** `name` is unique, even if several layers have the same title. */
 type NamedLayerInfo = LayerInfo & { name?: string }
 
-/** A layer with the ids that its pages are cut from, where its service can't count them off. */
+/** If the service doesn't support pagination, pages are read by these IDs. */
 export type PagedLayer = FeatureLayer & { _objectIds?: (number | string)[] | null }
 
 type TableSupport = SupportTableInfo & { id: string }
 
-/** Milliseconds for which the tables of all layers wait for a single one. */
+/** Milliseconds that the tables of all layers wait for a single layer. */
 const patience = 5000
 
-/** What the tables and the settings page share: layers as entries, fields as columns, records as stores. */
+/** For the tables and the settings page: turns layers into entries, fields into columns, and records into stores. */
 const utils = {
   readLayerInfosObj(map: CorvaneMap): Promise<LayerInfos> {
     return LayerInfos.getInstance(map, (map as { itemInfo?: unknown }).itemInfo)
   },
 
-  /** All layers from the top one on, then the tables. */
+  /** All layers from top to bottom, then the tables. */
   async readLayerInfosFromMap(
     map: CorvaneMap,
     webMapOnly = false,
@@ -49,7 +49,7 @@ const utils = {
     return [...all.filter(({ id }) => !left.has(id)), ...model.getTableInfoArray()]
   },
 
-  /** Null stands for a layer that can't be loaded. */
+  /** Layers that can't be loaded are null. */
   async readLayerObjectsFromMap(
     map: CorvaneMap,
     webMapOnly?: boolean,
@@ -63,7 +63,7 @@ const utils = {
     return Promise.all(infos.map(supportOf))
   },
 
-  /** The layers that a table can show, each under a name of its own. */
+  /** The layers that can have a table, each with a unique name. */
   async readConfigLayerInfosFromMap(
     map: CorvaneMap,
     webMapOnly?: boolean,
@@ -72,7 +72,7 @@ const utils = {
     return (await utils.readConfigLayers(map, webMapOnly, skipMapNotes)).infos
   },
 
-  /** The same, with what is known of each. */
+  /** Like `readConfigLayerInfosFromMap`, but also returns what each layer supports. */
   async readConfigLayers(
     map: CorvaneMap,
     webMapOnly?: boolean,
@@ -103,7 +103,7 @@ const utils = {
     }
   },
 
-  /** By keys in the order of the columns. */
+  /** Creates the grid's columns. Their keys are numbered in the order of the fields. */
   generateColumnsFromFields(
     popupInfo: PopupInfo | null | undefined,
     fields: FieldRecord[],
@@ -141,7 +141,7 @@ const utils = {
   numberFormatter: (format: ValueFormat | null, value: unknown) =>
     fieldFormatter.getFormattedNumber(value, format),
 
-  /** Reads the layer page by page, and remembers what it has read. */
+  /** Creates a store that reads the layer page by page, and caches what it has read. */
   generateCacheStore(
     layer: PagedLayer,
     totalCount: number,
@@ -164,7 +164,7 @@ const utils = {
     return new MemoryStore(rows ?? [], idProperty)
   },
 
-  /** Hands every target to the mixer together with the first source of the same key. */
+  /** Calls `mixer` with each target and the first source that has the same key. */
   merge<T extends object, S extends object>(
     targets: T[],
     sources: S[],
@@ -177,7 +177,7 @@ const utils = {
     }
   },
 
-  /** The items in the order of a list, and after them those that it doesn't name. Takes them out of `items`. */
+  /** Sorts items like another list. Those that aren't in that list come last. Removes the others from `items`. */
   syncOrderWith<T extends object>(items: T[], orderList: object[] | null | undefined, key: string): T[] {
     if (!Array.isArray(orderList) || !key) return items
     const valueIn = (entry: object) => (entry as Record<string, unknown>)[key]
@@ -192,8 +192,8 @@ const utils = {
 export default utils
 
 /**
- * A layer whose service doesn't say what it is, or not in time, counts as one that has a table: that tells what is
- * wrong, and asks again.
+ * Checks whether a layer can have a table. If its service fails or takes too long, the layer counts as one that can,
+ * because the table shows the error and a button to try again.
  */
 async function supportOf(info: LayerInfo): Promise<TableSupport> {
   const known = await withTimeout(patience, info.getSupportTableInfo()).catch(() => null)
@@ -227,7 +227,9 @@ function fieldsOfPopup({ fieldInfos }: PopupInfo, own: FieldRecord[]): FieldReco
   return known
 }
 
-/** Formatters give markup; names of codes and texts that are no dates come through them as well. */
+/**
+ * Formatters return HTML, so numbers and dates are escaped: their values can also be names of codes, or any other text.
+ */
 function formatterFor(field: FieldRecord, format: ValueFormat | null): GridColumn['formatter'] {
   const { type } = field
   if (type === 'corvaneFieldTypeString') return utils.urlFormatter
@@ -235,12 +237,12 @@ function formatterFor(field: FieldRecord, format: ValueFormat | null): GridColum
   if (kind === 'date')
     return (value) => escapeHTML(utils.dateFormatter(format ?? field.format ?? null, value))
   if (kind !== 'number') return undefined
-  // In a column of years all are written as years, in others none.
+  // Either all values of a column are formatted as years, or none.
   return (value, first = [value]) =>
     escapeHTML(utils.numberFormatter(format ?? formatFor(first, field), value))
 }
 
-/** What a cell shows: names in the place of codes, which may depend on the record's sub-type. */
+/** The value that a cell shows. Codes are replaced with their names, which may depend on the record's subtype. */
 function cellValue(field: FieldRecord, layer: DescribedFields): GridColumn['get'] {
   const { name, type } = field
   if (type === 'corvaneFieldTypeDate' && !hasNames(field, layer)) return undefined
@@ -251,7 +253,7 @@ function cellValue(field: FieldRecord, layer: DescribedFields): GridColumn['get'
   }
 }
 
-/** Whether a column's values have names in all records or in those of some sub-types; a range has none. */
+/** Whether the field has names for its values, at least in some subtypes. Ranges have no names. */
 function hasNames({ name, domain }: FieldRecord, { typeIdField, types }: DescribedFields): boolean {
   const isNamed = domain?.codedValues || types?.some((entry) => entry.domains?.[name]?.codedValues)
   return !!isNamed || name === typeIdField

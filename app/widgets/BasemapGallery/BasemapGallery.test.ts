@@ -61,7 +61,7 @@ async function open(basemaps?: BasemapRecord[], width?: number) {
 const titlesIn = (node: HTMLElement) =>
   [...node.querySelectorAll('.corvaneBasemapGalleryLabelContainer')].map((label) => label.textContent)
 
-it("offers the portal's base maps, the map's own marked among them, and switches", async () => {
+it('lists the portal’s basemaps with the current one selected, and switches to another', async () => {
   const widget = await open()
   const titles = titlesIn(widget.domNode)
   expect(titles).toEqual(expect.arrayContaining(['Light', 'Dark', 'Countries']))
@@ -73,7 +73,7 @@ it("offers the portal's base maps, the map's own marked among them, and switches
   expect(selected()).toEqual(['Light'])
 })
 
-it('offers what is configured and fits the map, and last the ground that the map came with', async () => {
+it('lists the configured basemaps that fit the map, and then the web map’s own', async () => {
   const widget = await open(
     [
       basemap('Bing', { type: 'BingMapsRoad' }),
@@ -97,7 +97,7 @@ it('offers what is configured and fits the map, and last the ground that the map
   expect(widths()).toEqual(['189px', '189px'])
 })
 
-test('the portal gets its token for a thumbnail, and nobody else does', () => {
+test('only thumbnails from the portal get its token', () => {
   const credential = IdentityManager.registerToken({ server: `${portalUrl}/sharing`, token: 'abc' })
   const own = `${portalUrl}/sharing/rest/content/items/a/info/a.png`
   expect(utils.getThumbnail(own.replace(/^http:/, ''), '/w/')).toBe(`${own}?token=abc`)
@@ -105,7 +105,7 @@ test('the portal gets its token for a thumbnail, and nobody else does', () => {
   credential.destroy()
 })
 
-test('addresses are stored without scheme, query and token', () => {
+test('thumbnail URLs are stored without scheme, query, and token', () => {
   expect(
     ['https://x.org/a.png?token=abc', '//x.org/a/?b', 'images/a.png?b', 'http://x.org/a/', ''].map(
       utils.getStanderdUrl,
@@ -123,7 +123,7 @@ test.each([
   [[{ type: 'OpenStreetMap' }], [{ type: 'BingMapsRoad' }], false, true],
   [[drawn('/day.json')], [drawn(`${location.origin}/day.json`)], true, true],
   [[drawn('/day.json')], [drawn('/night.json')], false, false],
-])('%j and %j are the same in order: %s, in any order: %s', (one, other, inOrder, inAny) => {
+])('%j and %j are the same basemap in this order: %s, in any order: %s', (one, other, inOrder, inAny) => {
   const [a, b] = [basemap('A', ...one), basemap('B', ...other)]
   expect([utils.compareSameBasemapByOrder(a, b), utils.compareSameBasemap(a, b)]).toEqual([inOrder, inAny])
 })
@@ -146,14 +146,14 @@ const ok = () =>
     (button) => button.textContent === 'OK' && button.checkVisibility(),
   )!
 
-it('takes the list of the portal where none is configured', async () => {
+it('the settings page lists the portal’s basemaps if none are configured', async () => {
   const page = await openSetting()
   await expect.poll(() => page.basemaps.length).toBeGreaterThan(4)
   const [first] = page.basemaps
   expect(first).toMatchObject({ title: 'Light', thumbnailUrl: expect.stringMatching(/^\/\//) })
 })
 
-it('accepts free titles and services that fit the map, and keeps what is known of a layer', async () => {
+it('only unused titles and services that fit the map are accepted, and a layer’s other settings are kept', async () => {
   const quiet = { ...at('Light'), opacity: 0.5 }
   const page = await openSetting([basemap('One', quiet), basemap('Two', at('Dark'))])
   page._openEdit(page.basemaps[0])

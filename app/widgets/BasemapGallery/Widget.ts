@@ -17,10 +17,10 @@ interface Config extends Record<string, unknown> {
   basemapGallery?: Omit<BasemapGalleryOptions, 'basemaps'> & { basemaps?: BasemapRecord[] }
 }
 
-/** Milliseconds that the base maps wait for what the portal says of itself. */
+/** Milliseconds that the basemaps wait for the portal's description. */
 const patience = 5000
 
-/** Lets the user choose the map's ground. */
+/** Lets the user switch the basemap. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-basemapgallery'
 
@@ -64,7 +64,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** Without an answer there are all other base maps. */
+  /** If the portal doesn't respond, all other basemaps are still available. */
   private async findBingKey(portalUrl: string): Promise<string | undefined> {
     try {
       const self = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl))
@@ -88,7 +88,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       (basemap) =>
         basemap.title &&
         (bingMapsKey || !utils.isBingMap(basemap)) &&
-        // Whoever writes a record by hand may leave its system out.
+        // Records that were written by hand may lack the coordinate system.
         (!basemap.spatialReference?.wkid ||
           utils.isSameReference(map.spatialReference, basemap.spatialReference)),
     )
@@ -114,14 +114,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     gallery.on('load', () => this._responsive())
     gallery.on('selection-change', () => this.selectionChange())
     gallery.on('error', (message) => {
-      // The one that was chosen is marked until it has failed.
+      // The basemap that failed is still the selected one at this point.
       const title = gallery.getSelected()?.title
       const text = message.replace(/^[\w.]+: /, '')
       new Message({ title, text: text.charAt(0).toUpperCase() + text.slice(1) })
     })
   }
 
-  /** What lies on the map now, which the user may have chosen before the widget was made anew. */
+  /** The current basemap. The user may have selected it before the widget was created again. */
   private shown(): BasemapRecord {
     const layers = this.map.layers.filter((layer) => layer._basemapGalleryLayerType)
     return { layers: layers.map(({ url }) => ({ url: url ?? undefined })) }
@@ -147,7 +147,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** On the screen, the panel lies over the map that the user now wants to see. */
+  /** If the panel covers the map, closes it, so that the user can see the new basemap. */
   selectionChange(): void {
     if (this.isOnScreen) void PanelManager.getInstance().closePanel(`${this.id}_panel`)
   }
@@ -156,7 +156,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._responsive()
   }
 
-  /** As many columns as fit, which share the room that is left. */
+  /** Fits in as many columns as possible, and distributes the remaining width among them. */
   _responsive(): void {
     const width = this.attached('basemapGalleryDiv').clientWidth
     const columns = Math.floor(width / 105)

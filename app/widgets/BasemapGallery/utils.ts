@@ -14,12 +14,12 @@ import withTimeout from 'toolkit/withTimeout'
 
 type Wkid = { wkid?: number | string }
 
-/** A base map as configurations, the settings page and the widget hand it to one another. */
+/** A basemap, as in the configuration. */
 export interface BasemapRecord {
   title?: string
-  /** Without scheme and query; or below the widget's folder. */
+  /** Without scheme and query, or relative to the widget's folder. */
   thumbnailUrl?: string | null
-  /** The lowest comes first. */
+  /** From bottom to top. */
   layers?: BasemapLayerJSON[]
   spatialReference?: Wkid | null
 }
@@ -32,12 +32,14 @@ interface WebMap {
 const bingTypes = ['BingMapsAerial', 'BingMapsRoad', 'BingMapsHybrid']
 const withoutAddress = [...bingTypes, 'OpenStreetMap']
 const webMercator = { wkid: 102100 }
-/** Accounts of the maker's own begin with it, followed by a language. */
+/** The names of the software vendor's own accounts start with this, followed by a language. */
 const maker = 'corvane_'
-/** Milliseconds that the others wait for a base map which doesn't answer. */
+/** Milliseconds that the other basemaps wait for one that doesn't respond. */
 const patience = 5000
 
-/** The base maps that the portal offers for maps in this coordinate system; those that can't be read are named. */
+/**
+ * The portal's basemaps for a coordinate system. `onMissing` is called with the title of each one that can't be read.
+ */
 async function _loadPortalBaseMaps(
   portalUrl: string,
   reference?: Wkid | null,
@@ -92,17 +94,17 @@ async function referenceOf(item: PortalItem, data: WebMap): Promise<Wkid | null 
   return (await readDescription<{ spatialReference?: Wkid }>(first.url)).spatialReference
 }
 
-/** False where one of them isn't known. */
+/** False if either is unknown. */
 function isSameReference(one?: Wkid | null, other?: Wkid | null): boolean {
   return !!one?.wkid && !!other?.wkid && !!wkidUtils.isSameSR(Number(one.wkid), Number(other.wkid))
 }
 
-/** Of the service, or of what some kinds have in its place; maps of the open net that are known by their type have none. */
+/** The URL of the layer's service, style, or tiles. Public maps that are identified by their type have none. */
 function addressOf({ type = '', url, styleUrl, templateUrl }: BasemapLayerJSON): string | undefined {
   return withoutAddress.includes(type) ? undefined : (styleUrl ?? templateUrl ?? url)
 }
 
-/** Whether two base maps have the same layers in the same order. */
+/** Whether two basemaps have the same layers in the same order. */
 function compareSameBasemapByOrder({ layers: a = [] }: BasemapRecord, { layers: b = [] }: BasemapRecord) {
   return (
     a.length === b.length &&
@@ -115,7 +117,7 @@ function compareSameBasemapByOrder({ layers: a = [] }: BasemapRecord, { layers: 
   )
 }
 
-/** Whether two base maps show the same services, in any order. */
+/** Whether two basemaps show the same services, in any order. */
 function compareSameBasemap(one: BasemapRecord, other: BasemapRecord): boolean {
   const [a, b] = [one, other].map(({ layers = [] }) => layers.flatMap((layer) => addressOf(layer) || []))
   const isIn = (urls: string[]) => (url: string) => urls.some((other) => isSameAddress(url, other))
@@ -126,7 +128,7 @@ function isBingMap(basemap?: BasemapRecord | null): boolean {
   return !!basemap?.layers?.some(({ type = '' }) => bingTypes.includes(type))
 }
 
-/** Whether not all of its layers are map and image services, which alone have no type. */
+/** Whether any layer has a type. Only map services and image services have none. */
 function isNoUrlLayerMap(basemap?: BasemapRecord | null): boolean {
   return !!basemap?.layers?.some(({ type }) => type)
 }
@@ -136,18 +138,18 @@ function removeUrlQuery(url?: string | null): string | null {
   return /^(http|\/\/)/.test(url) && url.includes('?') ? url.split('?')[0]!.replace(/\/+$/, '') : url
 }
 
-/** Without query and scheme, as thumbnails are stored: the page's own scheme holds, and no token is kept. */
+/** Removes the scheme and query from a thumbnail's URL: the page's scheme applies, and no token is stored. */
 function getStanderdUrl(url?: string | null): string | null {
   return removeUrlQuery(url)?.replace(/^https?:(?=\/\/)/i, '') ?? null
 }
 
-/** The address that a record's thumbnail is shown from. A private one needs the reader's token. */
+/** The URL to load a thumbnail from. Private ones need the user's token. */
 function getThumbnail(url: string | null | undefined, folderUrl: string): string {
   if (!url) return `${folderUrl}images/default.jpg`
   return addressWithToken(processUrlInWidgetConfig(url, folderUrl))
 }
 
-/** What the widget and its settings page share. */
+/** Functions for both the widget and its settings page. */
 export default {
   _loadPortalBaseMaps,
   isSameReference,

@@ -2,13 +2,13 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 
 export interface LayerRecord {
   id?: string | null
-  /** The layer's title; it counts where the map has no layer of that id. */
+  /** The layer's title. It identifies the layer if the map has none with this ID. */
   name?: string
-  /** Its address, by which it is known again under another title. */
+  /** The layer's URL. It identifies the layer if the title has changed. */
   url?: string | null
-  /** Holds what related features have in common. */
+  /** The field whose value related features have in common. */
   queryField?: string | null
-  /** What selected features are drawn with. */
+  /** The symbol for selected features. */
   selectionSymbol?: SymbolJSON | null
 }
 
@@ -18,16 +18,16 @@ export interface CommonField {
 }
 
 export default interface BatchConfig extends Record<string, unknown> {
-  /** The first of these that is true says how features are selected. */
+  /** The first of these four options that is true determines how features are selected. */
   selectByShape?: boolean
   selectByFeature?: boolean
   selectByFeatureQuery?: boolean
   selectByQuery?: boolean
   selectByLayer?: LayerRecord
   updateLayers?: LayerRecord[]
-  /** What can be changed, in this order. */
+  /** The fields that users can edit, in this order. */
   commonFields?: CommonField[]
-  /** The layers are seen only while the widget is open. */
+  /** Whether the layers are visible only while the widget is open. */
   toggleLayersOnOpen?: boolean
 }
 

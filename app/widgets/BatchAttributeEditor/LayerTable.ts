@@ -13,7 +13,7 @@ type Row = HTMLTableRowElement
 
 export interface UpdateLayer extends MapLayer {
   record: LayerRecord
-  /** What is selected; others may select something else in the layer. */
+  /** The features that this widget has selected. Other tools may select others in the layer. */
   features: Graphic[]
 }
 
@@ -24,13 +24,13 @@ interface Expression {
 
 const states = ['syncProcessing', 'syncComplete', 'syncSkipped', 'syncFailed'] as const
 
-/** Room for the longest word of a heading, which a phone would break else; at least some pixels. */
+/** A width of at least `least` pixels that fits the heading's longest word, which would otherwise break on phones. */
 function widthFor(title: string, least: number): string {
   const longest = Math.max(...title.split(/\s/).map((word) => word.length))
   return `max(${least}px, ${longest * 1.1}ch + 12px)`
 }
 
-/** The layers that can be changed: whether they are, which features count, how many are selected and saved. */
+/** The editable layers. Users can include or filter each of them, and see how many features are selected and saved. */
 export default class LayerTable extends SimpleTable<UpdateLayer> {
   expressionLayers = new Map<UpdateLayer, Expression>()
 
@@ -64,7 +64,7 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
     return this.getValue().filter((entry) => this.getRowData(this.#rowOf(entry))!['isSelectable'] === true)
   }
 
-  /** Services hand out only so many features at once: true when there may be more than are selected. */
+  /** Shows the number of selected features. Returns true if there may be more, because services have a limit. */
   showCount(entry: UpdateLayer): boolean {
     const { length } = entry.features
     const row = this.#rowOf(entry)

@@ -6,7 +6,7 @@ import type { MapLayer } from './mapLayers'
 import texts from './nls/strings.json'
 import ValueForm from './ValueForm'
 
-test('what is typed takes the place of different values, wherever the caret stands', async () => {
+test('typing replaces the placeholder for different values, wherever the cursor is', async () => {
   const fields = [{ name: 'STREET', type: 'corvaneFieldTypeString', alias: 'Street' }]
   const features = ['Oak', 'Lime'].map((STREET) => ({ attributes: { STREET }, geometry: { x: 0, y: 0 } }))
   const layer = new FeatureLayer({

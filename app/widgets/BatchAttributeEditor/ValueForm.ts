@@ -13,18 +13,18 @@ import { inspectorFields, makeHelperLayer, summarize } from './helperLayer'
 import type { MapLayer } from './mapLayers'
 import type texts from './nls/strings.json'
 
-/** One form for many features: it shows what they have in common, and keeps what is entered until that is saved. */
+/** A form for many features at once. It shows their common values, and keeps what the user enters until it is saved. */
 export default class ValueForm extends Control<{ save: object }> {
-  /** What was entered, by field. */
+  /** The values that the user has entered, by field. */
   values: Attributes = {}
   attrInspector: AttributeInspector | null = null
   #changes = make('span', 'to-be-saved', { role: 'status' })
   #save: HTMLButtonElement
   #told = ''
-  /** What the features have in common, and the one that stands for them. */
+  /** The features' common values, and the feature that represents all of them in the form. */
   #common: Attributes = {}
   #standIn: Graphic | null = null
-  /** For what is entered, and not all features have yet. */
+  /** Makes the browser ask before it closes the page while there are unsaved values. */
   #page = this.own(new PageKeeper())
 
   constructor(
@@ -36,11 +36,11 @@ export default class ValueForm extends Control<{ save: object }> {
     this.#save = make('button', 'kesto-btn', { type: 'button', textContent: editorPopupSaveBtn })
     this.#save.id = 'attrInspectorSaveBtn'
     this.listen(this.#save, 'click', () => this.emit('save', {}))
-    // What is being typed is told of once it is left.
+    // The list of changes is updated when the user leaves the field.
     this.listen(this.domNode, 'input', () => this.#page.keep())
     this.listen(this.domNode, 'focusout', () => this.#tellChanges())
-    // What stands for several values is replaced as a whole, wherever a second click or a key has put the caret.
-    // Safari wants to know that before "beforeinput", which alone comes with a phone's keys.
+    // Select the placeholder for different values, so that typing replaces all of it, wherever a click or key has put
+    // the cursor. On-screen keyboards only fire "beforeinput", which is too late for Safari.
     for (const type of ['click', 'keydown', 'paste', 'beforeinput'])
       this.listen(this.domNode, type, ({ target }) => {
         const { value, textContent } = target as HTMLTextAreaElement
@@ -50,7 +50,7 @@ export default class ValueForm extends Control<{ save: object }> {
       })
   }
 
-  /** Begins anew for other features; what was entered before and isn't saved is meant for them, too. */
+  /** Shows other features. Values that were entered before and haven't been saved apply to them, too. */
   show(layer: MapLayer, features: Graphic[]): void {
     this.leave()
     this.fields = withLayerFieldNames({ fields: this.fields }, layer.layer.fields).fields
@@ -71,7 +71,7 @@ export default class ValueForm extends Control<{ save: object }> {
     this.#tellChanges()
   }
 
-  /** Takes also what is half entered. */
+  /** Closes the form. A value that is still being entered is kept. */
   leave(): void {
     this.attrInspector?.destroy()
     this.attrInspector = null
@@ -83,7 +83,7 @@ export default class ValueForm extends Control<{ save: object }> {
     this.#page.remove()
   }
 
-  /** Why it can't be saved yet. */
+  /** Why the form can't be saved yet, or an empty text. */
   getProblem(): string {
     const { inputValueError, noValues } = this.nls.errors
     this.attrInspector!.commit()
@@ -100,19 +100,19 @@ export default class ValueForm extends Control<{ save: object }> {
     const { feature, fieldName, fieldValue } = change
     feature.attributes[fieldName] = fieldValue
     const isEmptyAnyway = fieldValue === null && this.#common[fieldName] === null
-    // What stands for several values does so in bold, too.
+    // The placeholder may be formatted, for example in bold.
     const isSeveral = stripHTML(fieldValue) === this.nls.editorPopupMultipleValues
     if (isEmptyAnyway || isSeveral) delete this.values[fieldName]
     else this.values[fieldName] = fieldValue
     this.#tellChanges()
   }
 
-  /** What is entered, in words. */
+  /** A text that lists the fields that will be saved. */
   get summary(): string {
     return substitute({ fields: this.#changed.map(({ text }) => text).join(', ') }, this.nls.toBeSaved)
   }
 
-  /** Whether something is to be taken away. */
+  /** Whether saving clears any field. */
   get empties(): boolean {
     return Object.values(this.values).includes(null)
   }
@@ -126,16 +126,16 @@ export default class ValueForm extends Control<{ save: object }> {
       })
   }
 
-  /** Nobody writes to hundreds of features what they have forgotten to have entered. */
+  /** Lists the unsaved changes, so that users don't save a forgotten value to hundreds of features. */
   #tellChanges(): void {
-    // What is being pressed beside it doesn't move from under the pointer.
+    // While the user is pressing a button next to the list, don't move it from under the pointer.
     if (document.querySelector(':active')) {
       setTimeout(() => this.destroyed || this.#tellChanges(), 50)
       return
     }
     const changed = this.#changed
     this.#page.keep(changed.length > 0)
-    // Nor does a button go that the keyboard is about to reach.
+    // Don't replace an unchanged list, because the focus may be about to move to one of its buttons.
     const { summary } = this
     if (summary === this.#told) return
     this.#told = summary
@@ -143,7 +143,7 @@ export default class ValueForm extends Control<{ save: object }> {
     this.#changes.replaceChildren(before, ...changed.flatMap((one) => this.#wayBack(one)), after)
   }
 
-  /** A field that is to be saved, and a button that leaves it as it is everywhere. */
+  /** A field that will be saved, and a button to discard the change. */
   #wayBack({ name, text }: { name: string; text: string }): HTMLElement {
     const button = make('button', '', { type: 'button', textContent: this.nls.discard })
     button.setAttribute('aria-description', text)

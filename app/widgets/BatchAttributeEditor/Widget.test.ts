@@ -5,7 +5,7 @@ import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type Widget from './Widget'
 
-test('a layer that comes late is shown and hidden with the widget, too', async () => {
+test('a layer that is added late is shown and hidden with the widget, too', async () => {
   const map = await openWebMap('public-space')
   onTestFinished(() => map.destroy())
   const lamps = map.getLayer('lamps') as FeatureLayer
@@ -23,7 +23,7 @@ test('a layer that comes late is shown and hidden with the widget, too', async (
   expect(lamps.visible).toBe(false)
 })
 
-test('what another map has under the same id is left alone', async () => {
+test('if the stored ID belongs to another layer on this map, the layer is found by its title', async () => {
   const map = await openWebMap('public-space')
   onTestFinished(() => map.destroy())
   const updateLayers = [{ id: 'greenery', name: 'Signs' }]
@@ -31,7 +31,7 @@ test('what another map has under the same id is left alone', async () => {
   expect(widget.updateLayers.map(({ id }) => id)).toEqual(['signs'])
 })
 
-test('a layer that was renamed in the web map is known again by its address', async () => {
+test('a layer that was renamed in the web map is found by its URL', async () => {
   const map = await openWebMap('public-space')
   onTestFinished(() => map.destroy())
   const updateLayers = [{ id: 'signs', name: 'Old Signs', url: (map.getLayer('signs') as FeatureLayer).url }]
@@ -39,7 +39,7 @@ test('a layer that was renamed in the web map is known again by its address', as
   expect(widget.updateLayers.map(({ id }) => id)).toEqual(['signs'])
 })
 
-test('who clicks beside what was meant clicks again', async () => {
+test('the drawing tool stays active if it finds no features', async () => {
   const map = await openWebMap('public-space')
   const updateLayers = [{ id: 'lamps', name: 'Street Lamps' }]
   await openWidget('BatchAttributeEditor', { map, config: { updateLayers, selectByShape: true } })

@@ -57,10 +57,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   drawBox: CustomDrawBox | null = null
   searchTextBox = this.attached<HTMLInputElement>('searchTextBox')
   form!: ValueForm
-  /** What was drawn last. */
+  /** The last shape that was drawn. */
   drawnGrph: Graphic | null = null
   #drawnWith: GeoType | null = null
-  /** Where the values are entered. */
+  /** Where the form opens on the map. */
   mouseClickPos: Point | null = null
   syncLayers: LayerSyncDetails[] = []
   #popup = this.own(new Popup())
@@ -83,7 +83,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         () => this.updateLayers.some(({ features }) => features.length) && this.#repeat(),
       ),
     ).placeAt(this.attached('tableLayerInfos'))
-    // A slow service brings its layer late.
+    // Layers of slow services are added late.
     this.own(this.map.on('layer-add', () => this.state !== 'closed' && this.#findLayers()))
   }
 
@@ -99,7 +99,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.config.toggleLayersOnOpen) for (const { layer } of this.updateLayers) layer.setVisibility(false)
     this.layersTable.clearFilters()
     this.#release()
-    // What is being saved is saved to its end.
+    // If the widget is saving, let it finish.
     if (!this.#isSaving) this._clearResults()
   }
 
@@ -108,7 +108,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.destroy()
   }
 
-  // What stands in the widget
+  // Setup
 
   _configureWidget(): void {
     const { config, nls, map } = this
@@ -133,7 +133,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  /** What the pointer says while it selects. */
+  /** Changes the tips at the pointer while the user draws a shape to select features. */
   #tellTool(isAtWork: boolean): void {
     const { addPointToolTip, addShapeToolTip, freehandToolTip, startToolTip } = this.nls.drawBox
     this.#tips?.remove()
@@ -152,7 +152,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._initSelectLayer()
   }
 
-  /** Lists the layers that can be changed; those that are listed already keep what is selected in them. */
+  /** Lists the editable layers. Those that are already in the list keep their selected features. */
   loadLayerTable(): void {
     const { map, config, layersTable } = this
     const records = config.updateLayers ?? []
@@ -182,7 +182,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       (this.#isByFeature && featureLayersOf(map).find(({ layer }) => layer === known)) || null
   }
 
-  /** Says that the layer is missing by which features are selected, unless it is on its way. */
+  /** Shows an error if the layer that features are selected by is missing, but not if it is still loading. */
   #askForLayer(): void {
     const { config, map } = this
     if (!this.#isByFeature || layersFor([config.selectByLayer ?? {}], map)[0] !== undefined) return
@@ -212,7 +212,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (text) this.#select(() => this._selectInShape(null, text))
   }
 
-  /** Finds the same again, now that the layers show others. */
+  /** Repeats the last search, after the filter of a layer has changed. */
   #repeat: () => void = () => {}
 
   #select(find: (signal: AbortSignal) => Promise<Found[]>): void {
@@ -226,7 +226,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const shape = queryByShape(geometry!, this.map)
     if (this.toolType === 'Area') return this._selectInShape(shape)
     const feature = await this._selectSearchLayer(shape)
-    // Nobody may want the others any more.
+    // The user may have started another search in the meantime.
     signal.throwIfAborted()
     if (!feature) return []
     if (this.toolType === 'Feature') return this._selectInShape(queryByShape(feature.geometry!))
@@ -238,7 +238,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return []
   }
 
-  /** The feature that was clicked in the layer that others are selected by. */
+  /** Selects the clicked feature in the layer that others are selected by. */
   async _selectSearchLayer(shape: Partial<Query>): Promise<Graphic | undefined> {
     const { selectByLayer, config } = this
     if (!selectByLayer) throw new Error(this.#layerNotFound)
@@ -247,7 +247,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return feature
   }
 
-  /** Selects in each ticked layer what a shape touches, or what has a value in the layer's query field. */
+  /** In each checked layer, selects features that touch a shape, or that have a value in the layer's query field. */
   async _selectInShape(shape: Partial<Query> | null, value?: unknown): Promise<Found[]> {
     const asked = this.layersTable.ticked.flatMap((entry) => {
       const query = shape ?? queryByValue(entry.layer, entry.record.queryField ?? '', value)
@@ -283,7 +283,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const count = localizeNumber(features.length)
     this.#tell(features.length ? substitute({ count }, nls.selected) : nls.nothingSelected, notes)
     if (!features.length) {
-      // Who missed tries again.
+      // Activate the drawing tool again, so that the user can try again.
       if (this.#drawnWith && this.state !== 'closed') this.drawBox?.activate(this.#drawnWith, time)
       return
     }
@@ -292,11 +292,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#popup.setTitle(substitute({ count }, title))
     this.form.show(this.updateLayers[0]!, features)
     this.#take(time)
-    // Who has gone on to another tool finds the way to the values in the panel.
+    // If the user has switched to another tool, don't open the form. The panel has a button for it.
     if (this.#clicks?.areMine) this.#showInspector()
   }
 
-  /** While something is selected, clicks on it show the values, and no others do. */
+  /** While features are selected, a click on one of them opens the form, and other clicks have no effect. */
   #take(time = this.wantedAt): void {
     const { map } = this
     const selected = this.updateLayers.filter(({ features }) => features.length)
@@ -316,7 +316,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#hold = this.#clicks = null
   }
 
-  /** Drops what is selected. What was entered for it goes, too, unless it is meant for the next selection. */
+  /** Clears the selection, and also the entered values, unless they should apply to the next selection. */
   _clearResults(keepValues = false): void {
     this.stopLoading(this.#results)
     this.#release()
@@ -337,7 +337,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.mouseClickPos && !this.#isSaving) this.#popup.show(this.mouseClickPos)
   }
 
-  /** The keyboard goes along. */
+  /** Opens the form, and moves the focus there. */
   #enterValues(): void {
     this.#clicks?.takeAgain()
     this.#showInspector()
@@ -354,7 +354,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     else this.#save(entries)
   }
 
-  /** What is taken from hundreds of features has been seen before. */
+  /** Asks for confirmation if saving would clear a field in many features. */
   #askWhether(save: () => void): void {
     const { editorPopupSaveBtn: label } = this.nls
     const dialog = new Message({
@@ -384,7 +384,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void new EditSaver(this.map).save(edits).then(() => this._syncComplete())
   }
 
-  /** Meanwhile nothing else can be selected. */
+  /** While the widget is saving, disables everything that changes the selection. */
   #setSaving(isSaving: boolean): void {
     this.#isSaving = isSaving
     for (const name of ['selectionTool', 'searchNode', 'tableLayerInfos'])
@@ -403,7 +403,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return tracker
   }
 
-  /** Only what was entered is sent: what others have changed in the meantime stays. */
+  /** Sends only the entered values, so that changes by other users to other fields are kept. */
   #editOf({ layer, features }: UpdateLayer, tracker: LayerSyncDetails): LayerEdit {
     const { objectIdField: id, fields } = layer
     const { attributes: values } = withLayerFieldNames({ attributes: this.form.values }, fields)
@@ -412,7 +412,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       updates: features.map(({ attributes }) => new Graphic(null, null, { ...values, [id]: attributes[id] })),
       isBatch: true,
       sent: (results) => tracker.addDeferred(results),
-      // What waited on the map, and was tried again there.
+      // The edit had failed, and the user tried it again from the notice on the map.
       ended: () => !this.#isSaving && this.syncLayers.includes(tracker) && this._syncComplete(),
     }
   }
@@ -422,7 +422,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (tracker) this.layersTable.showProgress(tracker)
   }
 
-  /** Tells how much is saved. The rest waits on the map, whatever is selected next. */
+  /** Shows how many features were saved. The others can still be tried again on the map, whatever is selected next. */
   _syncComplete(): void {
     if (this.destroyed) return
     const { nls, syncLayers } = this
@@ -442,7 +442,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#tell(substitute({ saved: localizeNumber(saved), total: localizeNumber(total) }, nls.saved), notes)
   }
 
-  // What is said
+  // Messages
 
   #tell(text: string, notes: string[] = []): void {
     this.#results.replaceChildren(

@@ -4,7 +4,7 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, onTestFinished, test } from 'vitest'
 import { queryByShape, queryByValue } from './find'
 
-test('a line that was drawn may miss by pixels; one of a layer touches the same at every scale', async () => {
+test('the tolerance of a line that was drawn by hand depends on the scale, and that of a layer’s line doesn’t', async () => {
   const map = await openWebMap('public-space')
   onTestFinished(() => map.destroy())
   await map.setScale(100_000)
@@ -22,7 +22,7 @@ test('a line that was drawn may miss by pixels; one of a layer touches the same 
   expect(heightOf(queryByShape(line, map))).toBeGreaterThan(100)
 })
 
-test('a value can’t become more than a value', async () => {
+test('a value can’t add other conditions to a query', async () => {
   const fields = [
     { name: 'OWNER', type: 'corvaneFieldTypeString' },
     { name: 'FLOORS', type: 'corvaneFieldTypeInteger' },

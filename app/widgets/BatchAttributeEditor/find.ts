@@ -8,10 +8,10 @@ import type CorvaneMap from 'corvane/map'
 import Query from 'corvane/tasks/query'
 import { readNumber } from 'toolkit/numbers'
 
-/** What lies this near to a point or a line counts as touched; a pointer may miss by more. */
+/** Features this close to a point or line count as touched. The pixels apply to shapes that were drawn by hand. */
 const tolerance = { metres: 10, pixels: 6 }
 
-/** Finds what a shape touches; the map is the one on which it was drawn by hand. */
+/** A query for features that touch a shape. Pass the map if the shape was drawn by hand. */
 export function queryByShape(geometry: Geometry, map?: CorvaneMap): Partial<Query> {
   const isThin = !['polygon', 'extent'].includes(geometry.type)
   const missed = map ? (tolerance.pixels * getGroundScale(map)) / pixelsPerMetre : 0
@@ -22,7 +22,7 @@ export function queryByShape(geometry: Geometry, map?: CorvaneMap): Partial<Quer
   }
 }
 
-/** Finds the features with a value in a field; nothing where the layer can't have it. */
+/** A query for features with a value in a field. Null if the layer can't have that value. */
 export function queryByValue(layer: FeatureLayer, fieldName: string, value: unknown): Partial<Query> | null {
   const field = layer.getField(fieldName)
   if (!field) {

@@ -5,7 +5,7 @@ import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { CommonField } from './BatchConfig'
 import type { MapLayer } from './mapLayers'
 
-/** The fields that can be changed, named and in order as configured, with what the pop-up says of their values. */
+/** The editable fields with their configured labels and order, and the pop-up's settings for their values. */
 export function inspectorFields({ layer, fieldInfos }: MapLayer, fields: CommonField[]): FieldInfo[] {
   return fields.flatMap(({ name, alias }) => {
     const info = fieldInfos.find(({ fieldName }) => fieldName === name)
@@ -15,7 +15,7 @@ export function inspectorFields({ layer, fieldInfos }: MapLayer, fields: CommonF
   })
 }
 
-/** A layer of one feature, which stands for all that are selected. */
+/** Creates a layer with one feature that represents all selected ones. */
 export function makeHelperLayer({ layer }: MapLayer, attributes: Attributes): FeatureLayer {
   const { fields, objectIdField, typeIdField, types } = layer
   const helper = new FeatureLayer(
@@ -35,7 +35,7 @@ export function makeHelperLayer({ layer }: MapLayer, attributes: Attributes): Fe
   return helper.setEditable(true)
 }
 
-/** What the features have in common, by field; where they differ, the text for that. */
+/** The features' common value for each field, or `differing` if they have different ones. */
 export function summarize(features: Graphic[], names: string[], differing: string): Attributes {
   const common = (name: string) => {
     const [first, ...others] = new Set(features.map(({ attributes }) => attributes[name] ?? null))

@@ -4,9 +4,9 @@ import Evented from 'toolkit/Evented'
 
 export interface Progress {
   layerID: string
-  /** Answers in this request. */
+  /** The number of features in this request. */
   countRequest: number
-  /** Features saved by now, and those that are to be. */
+  /** The number of features saved so far, and the number to save. */
   countSoFar: number
   totalToSync: number
   addded: FeatureEditResult[]
@@ -16,20 +16,20 @@ export interface Progress {
 type Beginning = Pick<LayerSyncDetails, 'layerID' | 'numberOfRequest' | 'totalRecordsToSync'> &
   Partial<Pick<LayerSyncDetails, 'recordsSynced'>>
 
-/** Follows the requests by which the features of one layer are saved, until the last has ended in whatever way. */
+/** Tracks the requests that save the features of one layer, until the last one has succeeded or failed. */
 export default class LayerSyncDetails extends Evented<{ requestComplete: Progress; complete: object }> {
   declaredClass = 'layerSyncDetails'
   layerID = ''
   numberOfRequest = 0
-  /** Requests that were answered. */
+  /** The number of requests that have received a response. */
   requestComplete = 0
   totalRecordsToSync = 0
-  /** Features that are saved; one that the service refused isn't. */
+  /** The number of saved features, without those that the service rejected. */
   recordsSynced = 0
   deferreds: Promise<EditResults>[] = []
   complete = false
   hasError = false
-  /** Why features weren't saved, each reason once. */
+  /** The reasons why features weren't saved. */
   reasons = new Set<string>()
   #isBroken = false
 
@@ -44,7 +44,7 @@ export default class LayerSyncDetails extends Evented<{ requestComplete: Progres
       (results) => this.#answered(results),
       (error: Error) => {
         console.error('error: ', error)
-        // The requests that were to follow aren't sent.
+        // After a failed request, the remaining ones aren't sent.
         this.#isBroken = true
         this.#fail(error.message)
         this.#end()

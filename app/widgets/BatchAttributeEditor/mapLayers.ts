@@ -4,17 +4,17 @@ import type CorvaneMap from 'corvane/map'
 import editedLayers from 'kesto/editedLayers'
 import type { LayerRecord } from './BatchConfig'
 
-/** A feature layer of the web map, with what that says of it. */
+/** A feature layer of the web map, with its title and pop-up fields. */
 export interface MapLayer {
   id: string
   title: string
   url: string
   layer: FeatureLayer
-  /** The fields of its pop-up; all of its own where it has none. */
+  /** The fields of the layer's pop-up, or all of the layer's fields if it has none. */
   fieldInfos: PopupFieldInfo[]
 }
 
-/** The web map's feature layers that are there by now, in its order. */
+/** The web map's feature layers that have loaded so far, in its order. */
 export function featureLayersOf(map: CorvaneMap): MapLayer[] {
   return entriesOf(map).flatMap(({ id = '', title = '', popupInfo }) => {
     const layer = map.getLayer(id) as FeatureLayer | undefined
@@ -25,23 +25,24 @@ export function featureLayersOf(map: CorvaneMap): MapLayer[] {
   })
 }
 
-/** The layers that records were stored for; null for one whose service hasn't answered yet. */
+/**
+ * The layer that each record was stored for: null if its service hasn't responded yet, undefined if the map lacks it.
+ */
 export function layersFor(records: LayerRecord[], map: CorvaneMap): (FeatureLayer | null | undefined)[] {
   const entries = records.map(({ id, name: title, url }) => {
     const namesakes = entriesOf(map).filter((entry) => entry.title === title)
-    // Where no address is stored, the title counts first: the id is for a layer that bears another one by now.
+    // Without a stored URL, the title takes precedence over the ID, which may belong to another layer now.
     const isMisled = !url && !!namesakes.length && namesakes.every((entry) => entry.id !== id)
     return { featureLayer: { id: isMisled ? null : id, title, url } }
   })
   return editedLayers(entries, map)
 }
 
-/** What a record calls its layer. */
+/** The name of the layer that a record was stored for. */
 export function titleOf({ name, id }: LayerRecord): string {
   return name || id || ''
 }
 
-/** Whether users can change what a field holds. */
 export function isEditable({ layer }: MapLayer, { fieldName, isEditable }: PopupFieldInfo): boolean {
   return isEditable !== false && !!layer.getField(fieldName)?.editable
 }

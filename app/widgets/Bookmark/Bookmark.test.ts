@@ -60,13 +60,13 @@ test.each([
   ['A A A', 'A A(1) A(2)'],
   ['A A(1) A', 'A A(1) A(2)'],
   ['A A A(1)', 'A A(1) A(1)(1)'],
-])('%s show as %s', (given, shown) => {
+])('bookmarks named %s are shown as %s', (given, shown) => {
   const bookmarks: Bookmark[] = given.split(' ').map((name) => ({ name }))
   nameApart(bookmarks)
   expect(bookmarks.map(({ displayName }) => displayName).join(' ')).toBe(shown)
 })
 
-it('shows the places of this map, and those that somebody set, not those of the map before', async () => {
+it('shows the bookmarks of this map and of the author, but none that were copied from another map', async () => {
   await openMap()
   const extent = { xmin: 0, ymin: 0, xmax: 9, ymax: 9 }
   const copied = { name: 'Old Town', isInWebmap: true, extent }
@@ -74,18 +74,18 @@ it('shows the places of this map, and those that somebody set, not those of the 
   const shown = names(place(map, { bookmarks2D: [copied, own] }))
   expect(shown).toEqual(expect.arrayContaining(['Florida', 'Town Hall']))
   expect(shown).not.toContain('Old Town')
-  // Of this map's own, the author has renamed one and taken the others away.
+  // The author has renamed one of this map's bookmarks, and deleted the others.
   const florida = bookmarksOf(map).find(({ name }) => name === 'Florida')!
   const renamed = { ...florida, name: 'The South' }
   expect(names(place(map, { bookmarks2D: [renamed] }))).toEqual(['The South'])
   const edited = { ...renamed, extent, thumbnail: '' }
   expect(names(place(map, { bookmarks2D: [edited] }))).toEqual(['The South'])
-  // What the web map has lost since stays, too.
+  // Bookmarks that the web map no longer has are kept, too.
   const known = { ...renamed, thumbnail: '' }
   expect(names(place(map, { bookmarks2D: [known, copied] }))).toEqual(['The South', 'Old Town'])
 })
 
-it("keeps the user's own views in the browser, and leads back to them", async () => {
+it('stores the user’s own views in the browser, and returns to them', async () => {
   await openMap()
   const widget = place(map)
   const offered = names(widget)
@@ -109,7 +109,7 @@ it("keeps the user's own views in the browser, and leads back to them", async ()
   expect(widget.errorNode.textContent!.trim()).toBe('')
   widget.onClose()
 
-  // Another widget of the same name, on another page of this origin.
+  // A widget with the same name, as on another page of this origin.
   const later = place(map, { bookmarks2D: [{ name: 'Configured' }] })
   expect(names(later)).toEqual([...offered, 'Trip', 'Trip(1)'])
   await userEvent.click(tile(later, 'All States'))
@@ -126,7 +126,7 @@ it("keeps the user's own views in the browser, and leads back to them", async ()
 
 const nowhere = { layerIds: [], getLayer() {}, seenExtent: { toJson: () => ({}) } }
 
-it('two pages of one browser add and delete, and each bookmark counts', async () => {
+it('bookmarks that were added and deleted on two pages of the same browser stay in sync', async () => {
   freshPage()
   const offered = { bookmarks2D: [{ name: 'Configured', thumbnail: 'data:,' }] }
   const [one, other] = [place(nowhere, offered), place(nowhere, offered)]
@@ -134,21 +134,21 @@ it('two pages of one browser add and delete, and each bookmark counts', async ()
     widget.bookmarkName.value = name
     widget._onAddBtnClicked()
   }
-  /** As the browser does in its other pages. */
+  /** Notifies the widgets, as the browser does on its other pages. */
   const tell = () => dispatchEvent(new StorageEvent('storage', { key: 'Bookmark.2D' }))
   add(one, 'Park')
   add(other, 'Park')
   expect(names(other)).toEqual(['Configured', 'Park', 'Park(1)'])
   tell()
   expect(names(one)).toEqual(['Configured', 'Park', 'Park(1)'])
-  // What is chosen stays chosen, whatever its number.
+  // The selected bookmark stays selected, even if its number changes.
   one._onBookmarkClick(one.bookmarks[0]!)
   add(other, 'Pool')
   tell()
   expect([one.currentIndex, one._canDelete]).toEqual([0, true])
   one._onDeleteBtnClicked()
   expect(names(one)).toEqual(['Park', 'Park(1)', 'Pool'])
-  // Deleted there, but still shown here.
+  // The first widget has already deleted this bookmark, but the other one still shows it.
   other._onBookmarkClick(other.bookmarks[0]!)
   other._onDeleteBtnClicked()
   expect(names(other)).toEqual(['Park', 'Park(1)', 'Pool'])
@@ -157,7 +157,7 @@ it('two pages of one browser add and delete, and each bookmark counts', async ()
   expect(names(one)).toEqual(['Park', 'Park(1)', 'Pool'])
 })
 
-it('a full store keeps what it had, and the page asks before it drops the rest', () => {
+it('if the browser’s storage is full, it keeps the stored bookmarks, and asks before it closes the page', () => {
   freshPage()
   const widget = place(nowhere, { bookmarks2D: [] })
   const add = (name: string) => {
@@ -167,7 +167,7 @@ it('a full store keeps what it had, and the page asks before it drops the rest',
   const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
   add('Kept')
   expect(isAsked()).toBe(false)
-  // All but a few letters.
+  // Fill the storage, except for a few characters.
   for (let size = 8_000_000; size; size = Math.floor(size / 2))
     try {
       localStorage.setItem(`filler${size}`, '-'.repeat(size))
@@ -181,7 +181,7 @@ it('a full store keeps what it had, and the page asks before it drops the rest',
   expect([names(widget), isAsked()]).toEqual([['Kept'], false])
 })
 
-it('keeps bookmarks apart that are numbered alike, and says when the browser keeps none', () => {
+it('bookmarks whose numbered names are the same are stored separately, and full storage shows an error', () => {
   freshPage()
   const list = ['A', 'A(1)', 'A(2)', 'A'].map((name, index) => ({ name, thumbnail: `data:${index}` }))
   const widget = place(nowhere, { bookmarks2D: list })
@@ -199,7 +199,7 @@ it('keeps bookmarks apart that are numbered alike, and says when the browser kee
   expect(widget.errorNode.textContent).toBe(texts.errorFull)
 })
 
-it('flies from one bookmark to the next, until the last one, a break or its closing', async () => {
+it('the tour flies from one bookmark to the next, until it is finished or interrupted, or the widget closes', async () => {
   freshPage()
   const flights: number[][] = []
   const scene = {
@@ -226,7 +226,7 @@ it('flies from one bookmark to the next, until the last one, a break or its clos
   widget._onPlayBtnClicked()
   scene.onCameraChangeBreak()
   expect(widget._playStatus).toBe('stop')
-  // Stopped while it rests, it doesn't fly on.
+  // A tour that is stopped during a pause doesn't continue.
   widget._onPlayBtnClicked()
   scene.onCameraChangeEnd()
   widget._onPlayBtnClicked()
@@ -238,7 +238,7 @@ it('flies from one bookmark to the next, until the last one, a break or its clos
   expect([widget._playStatus, flights.length]).toEqual(['stop', 5])
 })
 
-it('edits the configured bookmarks on a small map', async () => {
+it('the settings page edits the configured bookmarks on a small map', async () => {
   await openMap()
   const page = new Setting({
     name: 'Bookmark',
@@ -257,7 +257,7 @@ it('edits the configured bookmarks on a small map', async () => {
   const count = titles().length
   expect(titles()).toContain('Florida')
   for (const key of ['Bookmark.2D', 'Bookmark.2D.Trip', 'Other']) localStorage.setItem(key, '[]')
-  // Nothing was changed that the user's own would hide.
+  // The list hasn't changed, so the bookmarks stored in this browser are kept.
   page.getConfig(true)
   expect(localStorage).toHaveLength(3)
 
@@ -275,7 +275,7 @@ it('edits the configured bookmarks on a small map', async () => {
   expect(JSON.parse(JSON.stringify(page.bookmarks.at(-1)!.extent))).toHaveProperty('spatialReference.wkid')
 
   await userEvent.click(page.domNode.querySelector('[aria-label="Delete: Florida"]')!)
-  // The next one stands there now.
+  // The next bookmark is in its place now.
   expect(document.activeElement?.ariaLabel).toMatch(/^Delete: /)
   expect(titles()).toHaveLength(count)
   expect(titles().at(-1)).toBe('Florida')

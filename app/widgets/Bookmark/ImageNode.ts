@@ -5,11 +5,11 @@ import showMarkup from 'toolkit/showMarkup'
 
 export interface ImageNodeOptions {
   img?: string
-  /** Shows where there is no picture, or where it doesn't come. */
+  /** The image to show if there is no other, or if it can't be loaded. */
   standIn: string
-  /** May hold markup, which is sanitised. */
+  /** Can contain HTML, which is sanitized. */
   label: string
-  /** Lie over the picture, which shows until they have come. */
+  /** Map tiles that cover the image once they have loaded. */
   tiles?: HTMLImageElement[]
 }
 
@@ -19,7 +19,7 @@ const template = `
   <span class="label" data-attach-point="labelNode"></span>
 </button>`
 
-/** A tile with a picture and a name below it. One of a grid can be selected. */
+/** A tile with an image and a name below it. One tile of a grid can be selected. */
 export default class ImageNode extends Control {
   label: string
 

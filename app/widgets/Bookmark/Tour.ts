@@ -6,7 +6,7 @@ import { stripHTML } from 'toolkit/html'
 import type { Bookmark } from './bookmarks'
 import type texts from './nls/strings.json'
 
-/** What is needed of a map with a camera. */
+/** The parts of a 3D map that the tour uses. */
 interface Scene {
   getCamera(spatialReference: SpatialReference): Record<'x' | 'y' | 'z' | 'heading' | 'tilt', number>
   setCamera(camera: number[], duration?: number): void
@@ -15,14 +15,14 @@ interface Scene {
 }
 
 export interface TourConfig extends Record<string, unknown> {
-  /** Milliseconds of a flight, and of the rest after it. */
+  /** Milliseconds for each flight, and for the pause after it. */
   flyTime?: number
   stopTime?: number
 }
 
 type PlayStatus = 'none' | 'playing' | 'stop'
 
-/** The part of the widget that flies over a 3D map, on the Play button from one view to the next. */
+/** The part of the widget for 3D maps. Its Play button starts a flight from one bookmark to the next. */
 export default abstract class Tour extends BaseWidget<typeof texts> {
   declare config: TourConfig
   bookmarks: Bookmark[] = []
@@ -32,7 +32,7 @@ export default abstract class Tour extends BaseWidget<typeof texts> {
   _playStatus: PlayStatus = 'none'
   #pause = 0
 
-  /** Shows which bookmark the tour has come to. */
+  /** Selects the bookmark that the tour has reached. */
   protected abstract mark(index: number): void
 
   protected get is3D(): boolean {

@@ -27,7 +27,7 @@ interface Config extends TourConfig {
 
 const noText = '\u00a0'
 
-/** Views of the map that the user returns to: those of the web map or the configuration, and their own. */
+/** Saved views of the map: those of the web map or the configuration, and the user's own. */
 export default class Widget extends Tour {
   static override baseClass = 'kesto-widget-bookmark'
 
@@ -39,7 +39,7 @@ export default class Widget extends Tour {
   btnAdd = this.attached<HTMLButtonElement>('btnAdd')
   btnDelete = this.attached<HTMLButtonElement>('btnDelete')
   errorNode = this.attached('errorNode')
-  /** For what the browser didn't take. */
+  /** Makes the browser ask before it closes the page if bookmarks couldn't be stored. */
   #page = this.own(new PageKeeper())
 
   override startup(): void {
@@ -52,14 +52,14 @@ export default class Widget extends Tour {
     )
     this.bookmarkList.startup()
     this.listen(this.btnAdd, 'click', ({ detail }) => {
-      // A double click is meant as one: the name is gone by then.
+      // Treat a double click as a single one, because the name is empty by the second click.
       if (detail < 2) this._onAddBtnClicked()
     })
     this.listen(this.btnDelete, 'click', () => this._onDeleteBtnClicked())
     this.listen(this.bookmarkName, 'keydown', (event) => {
       if (event.key === 'Enter' && !event.isComposing) this._onAddBtnClicked()
     })
-    // Another page of this browser has changed them.
+    // Another page of this browser has changed the bookmarks.
     this.listen(window, 'storage', (event) => {
       const { key } = event as StorageEvent
       if (this.state === 'closed' || (key !== null && key !== this._getKeysKey())) return
@@ -80,7 +80,7 @@ export default class Widget extends Tour {
     this.currentIndex = -1
   }
 
-  /** What the user keeps in this browser comes before what the configuration and the web map offer. */
+  /** Bookmarks in the browser's storage take precedence over those of the configuration and the web map. */
   #read(): void {
     if (this.#page.keeps) return
     const current = this.bookmarks[this.currentIndex]
@@ -111,7 +111,7 @@ export default class Widget extends Tour {
     this.bookmarkList.empty()
     const nodes = this.bookmarks.map((bookmark) => this._createBookMarkNode(bookmark))
     this.bookmarkList.addItems(nodes)
-    // What the Delete button means has to be seen.
+    // Show which bookmark the Delete button applies to.
     nodes[this.currentIndex]?.highLight()
     this._switchDeleteBtn()
     this._switchPlayBtn()
@@ -182,7 +182,7 @@ export default class Widget extends Tour {
     this._processDuplicateName(this.bookmarks)
     this._saveAllToLocalCache()
     this.bookmarkName.value = ''
-    // What the map shows is the new one, and who mistyped its name deletes no other.
+    // Select the new bookmark. The map shows it, and if its name was mistyped, Delete doesn't remove another one.
     this.currentIndex = this.bookmarks.length - 1
     this.displayBookmarks()
     ;(this.bookmarkList.items.at(-1) as ImageNode).domNode.scrollIntoView({ block: 'nearest' })
@@ -207,7 +207,7 @@ export default class Widget extends Tour {
     this.displayBookmarks()
   }
 
-  // Going there
+  // Opening bookmarks
 
   _onBookmarkClick(bookmark: Bookmark): void {
     this.currentIndex = this.bookmarks.indexOf(bookmark)
@@ -215,7 +215,7 @@ export default class Widget extends Tour {
     if (this.is3D) this._setCamera(bookmark)
     else if (bookmark.extent) {
       const { spatialReference = { wkid: 4326 } } = bookmark.extent
-      // The window may have another shape than the one that the view was kept in.
+      // Show the whole extent, because the map may have another aspect ratio than when the bookmark was saved.
       void this.map.setExtent(new Extent({ ...bookmark.extent, spatialReference }), true)
     }
   }

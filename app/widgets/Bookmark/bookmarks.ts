@@ -2,29 +2,30 @@ import type { ExtentJSON } from 'corvane/geometry/Geometry'
 import type CorvaneMap from 'corvane/map'
 import store from 'toolkit/store'
 
-/** A view of the map under a name, as configurations and the browser keep it. */
+/** A named view of the map, as stored in configurations and in the browser. */
 export type Bookmark = {
-  /** As it was typed. */
+  /** The name that was entered. */
   name: string
-  /** As it is shown: equal names are told apart. */
+  /** The name that is shown, with a number if another bookmark has the same name. */
   displayName?: string
   extent?: Omit<ExtentJSON, 'spatialReference'> & Partial<Pick<ExtentJSON, 'spatialReference'>>
-  /** On a 3D map: x, y and z in degrees and metres, heading and tilt. */
+  /** On a 3D map: x, y, and z in degrees and meters, heading, and tilt. */
   camera?: number[]
   thumbnail?: string
-  /** Comes with the web map, and stays. */
+  /** Whether the bookmark comes from the web map, so that users can't delete it. */
   isInWebmap?: boolean
 }
 
-/** Those that come with the map. */
+/** The bookmarks of the web map. */
 export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
   const bookmarks = (itemInfo?.itemData.bookmarks ?? []) as Bookmark[]
   return bookmarks.map((bookmark) => ({ ...bookmark, isInWebmap: true }))
 }
 
 /**
- * What was configured. What was copied from another map gives way to the bookmarks of this one, unless any that came
- * with a map is known here; what an author has edited since, which has a picture or a place for one, is the author's.
+ * The configured bookmarks. Copies from another web map are replaced with this map's own bookmarks. If any copy has the
+ * name or extent of one of these, the copies are from this map, and are kept. Bookmarks that the author has edited
+ * since have a `thumbnail`, and are always kept.
  */
 export function configuredFor(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
   const own = bookmarksOf(map)
@@ -55,7 +56,7 @@ export function nameApart(bookmarks: Bookmark[]): void {
   }
 }
 
-/** The key of the list of a widget's bookmarks; each of them has a key that begins with it. */
+/** The key of the stored list of a widget's bookmarks. The keys of the bookmarks themselves start with it. */
 export function listKey(widgetName: string, is3D: boolean): string {
   return `${widgetName}.${is3D ? '3D' : '2D'}`
 }
@@ -75,19 +76,19 @@ function readRecords(key: string): Map<string, Bookmark> {
   )
 }
 
-/** Writes the whole list anew. Where the browser doesn't take it, it keeps the former one. */
+/** Stores the whole list. If the browser refuses, the previous list is kept, and the error is thrown. */
 export function keepBookmarks(key: string, bookmarks: Bookmark[]): void {
   const former = readRecords(key)
   const records = new Map<string, Bookmark>()
   for (const bookmark of bookmarks) {
     let own = `${key}.${bookmark.displayName}`
-    // Numbering can end in a name that another one has.
+    // A numbered name can be the same as another bookmark's.
     while (records.has(own)) own += '_'
     records.set(own, bookmark)
   }
   try {
     for (const [entry, bookmark] of records) store.set(entry, bookmark)
-    // Last: other pages that hear of it find all that it names.
+    // Store the list last, so that other pages, which are notified of it, find all bookmarks that it refers to.
     store.set(key, [...records.keys()])
   } catch (error) {
     removeOthers(records, former)
@@ -101,7 +102,7 @@ function removeOthers(records: Map<string, Bookmark>, kept: Map<string, Bookmark
   for (const entry of records.keys()) if (!kept.has(entry)) store.remove(entry)
 }
 
-/** Whether two pages mean the same one, however each of them numbers it. */
+/** Whether two pages have the same bookmark, even if they have numbered it differently. */
 export function isSame(...pair: [Bookmark, Bookmark]): boolean {
   const [one, other] = pair.map(({ displayName: _number, ...own }) => JSON.stringify(own))
   return one === other

@@ -7,7 +7,7 @@ import type CorvaneMap from 'corvane/map'
 import { inReference } from 'corvane/map/inReference'
 import type { Bookmark } from './bookmarks'
 
-/** What the map's lowest tiles show of a view, for a box of a size in pixels; nothing where there are none. */
+/** Shows a bookmark with tiles of the map's lowest layer, in a box of this size in pixels. Empty if it has no tiles. */
 export default function preview(
   map: CorvaneMap,
   { extent: json }: Bookmark,
@@ -26,7 +26,7 @@ export default function preview(
 
   const scale = level.resolution / resolution
   const { x, y } = extent.getCenter()
-  // The box's corner in the level's pixels.
+  // The top left corner of the box, in pixels of this level.
   const left = (x - origin.x) / level.resolution - width / 2 / scale
   const top = (origin.y - y) / level.resolution - height / 2 / scale
   const count = (from: number, length: number, size: number) =>
@@ -34,7 +34,7 @@ export default function preview(
       { length: Math.floor((from + length / scale) / size) - Math.floor(from / size) + 1 },
       (_, index) => Math.floor(from / size) + index,
     )
-  // Beyond the date line the tiles begin anew.
+  // Beyond the date line, the tiles repeat.
   const around = Math.round(worldWidth(spatialReference) / level.resolution / cols)
   const inWorld = (column: number) => (around ? ((column % around) + around) % around : column)
   return count(top, height, rows).flatMap((row) =>
@@ -43,7 +43,7 @@ export default function preview(
       Object.assign(image.style, {
         left: `${(column * cols - left) * scale}px`,
         top: `${(row * rows - top) * scale}px`,
-        // A hair wider, or the edges show.
+        // Slightly larger, to hide gaps between the tiles.
         width: `${cols * scale + 0.5}px`,
         height: `${rows * scale + 0.5}px`,
       })

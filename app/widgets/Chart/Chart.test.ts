@@ -47,7 +47,7 @@ function itemsIn(task: Partial<ChartTask>, given = features) {
   return items.map(({ category, values, features: { length } }) => [category, ...values, length])
 }
 
-test('a field that says how its numbers are written is heard', () => {
+test('numbers are shown in the field’s own format', () => {
   const built = { name: 'BUILT', type: 'corvaneFieldTypeInteger', format: { digitSeparator: false } }
   const share = { ...built, name: 'SHARE', type: 'corvaneFieldTypeDouble' }
   const shares = [8.5, 12.75].map((SHARE) => ({ attributes: { SHARE } }))
@@ -56,7 +56,7 @@ test('a field that says how its numbers are written is heard', () => {
   expect(['BUILT', 'COUNT'].map((name) => texts.value(name, 1961))).toEqual(['1961', '1,961'])
 })
 
-test('moments that read alike are one bar', () => {
+test('dates with the same text share one bar', () => {
   const byYear = new FieldTexts(layer, [], { DAY: { dateFormat: 'year' } })
   const days = [new Date(2020, 5, 1), new Date(2020, 11, 31), new Date(2021, 0, 1)].map(Number)
   const given = days.map((DAY) => ({ attributes: { DAY } }))
@@ -84,7 +84,7 @@ test.each<[Partial<ChartTask>, unknown[]]>([
       [null, 1, 1],
     ],
   ],
-  // Among numbers, what has none is counted, but no category of its own.
+  // Features without a number are counted, but the mode "category" leaves them out.
   [
     { mode: 'count', categoryField: 'CODE' },
     [
@@ -116,7 +116,7 @@ test.each<[Partial<ChartTask>, unknown[]]>([
       [null, 0, 1],
     ],
   ],
-  // Dates in the order of time, before and after the year 1970 and September 2001.
+  // Dates are sorted by time: before and after 1970, and around September 2001, when their numbers got another digit.
   [
     { mode: 'feature', labelField: 'DAY', valueFields: ['COUNT'] },
     [
@@ -142,7 +142,7 @@ test.each<[Partial<ChartTask>, unknown[]]>([
   ],
   [{ mode: 'field', valueFields: ['COUNT'], operation: 'min' }, [['COUNT', 1, 4]]],
   [{ mode: 'field', valueFields: ['COUNT'], operation: 'average' }, [['COUNT', 4.67, 4]]],
-])('%j gives its items', (task, items) => {
+])('%j gives the right items', (task, items) => {
   expect(itemsIn(task)).toEqual(items)
 })
 
@@ -151,12 +151,12 @@ test.each([
   ['category', ['POP', 'AREA', 'KIND']],
   ['count', ['KIND']],
   ['field', ['POP', 'AREA']],
-] as const)('a task by %s asks for the fields that it needs', (mode, names) => {
+] as const)('a chart by %s requests only the fields that it needs', (mode, names) => {
   const task = { url: '', name: '', labelField: 'NAME', categoryField: 'KIND', valueFields: ['POP', 'AREA'] }
   expect(fieldsOf({ ...task, mode })).toEqual(names)
 })
 
-test('values are described with the names of codes, fields and their decimals', () => {
+test('descriptions of values use names of codes, aliases of fields, and the field’s decimals', () => {
   const describe = (kind: 'column' | 'pie', task: Partial<ChartTask>) => {
     const whole: ChartTask = { url: '', name: 'Sizes', mode: 'count', ...task }
     const data = chartDataOf(kind, whole, itemsOf(whole, features, fields), fields, nls, {})
@@ -188,7 +188,7 @@ test.each([
     ],
     ['0.2', '0.2'],
   ],
-])('averages of %s can be told apart', (_, groups, expected) => {
+])('averages of %s have enough decimals to tell them apart', (_, groups, expected) => {
   const given = groups.flatMap((sizes, KIND) =>
     sizes.map((SIZE) => ({ attributes: { KIND: `${KIND}`, SIZE } })),
   )
@@ -205,7 +205,7 @@ test.each([
 test.each([
   [0, 'Size : 2'],
   [3, 'Size : 1.667'],
-])('averages have as many decimals as the map’s author asks for: %i', (places, expected) => {
+])('averages have as many decimals as the map’s author has set: %i', (places, expected) => {
   const given = [1, 2, 2].map((SIZE) => ({ attributes: { KIND: 'a', SIZE } }))
   const texts = new FieldTexts(layer, given, { SIZE: { places } })
   const task: ChartTask = {
@@ -216,7 +216,7 @@ test.each([
   expect(data.describe!({ category: 0, series: 0 })[1]).toBe(expected)
 })
 
-test('the decimals of a web map’s pop-ups are found by the address of the layer', () => {
+test('the decimals in a web map’s pop-ups are found by the layer’s URL', () => {
   const infos = (places: number) => ({ fieldInfos: [{ fieldName: 'SIZE', format: { places } }] })
   const layers = [
     { url: null },
@@ -231,7 +231,7 @@ test('the decimals of a web map’s pop-ups are found by the address of the laye
   expect(placesAt('https://a.test/Land/MapServer/2')).toBeUndefined()
 })
 
-test('what a chart doesn’t say is as its settings page shows it', () => {
+test('a chart’s missing settings get the defaults that its settings page shows', () => {
   const task: ChartTask = { url: '', name: '', mode: 'category', valueFields: ['COUNT'] }
   const whole = completeChart(task, {
     ...layer,
@@ -246,7 +246,7 @@ test('what a chart doesn’t say is as its settings page shows it', () => {
   expect(whole.symbol).toMatchObject({ type: 'corvaneSFS' })
 })
 
-test('charts of the first version get a record for each kind', () => {
+test('charts from the first version get settings for each chart type', () => {
   const upgrade = (task: object) => {
     const charts = [{ url: '', name: '', ...task }] as unknown as ChartTask[]
     return new VersionManager().upgrade({ charts }, null, '1.4').charts[0]!
@@ -271,7 +271,7 @@ test.each([
   ['column', { colors: ['#ff0000', '#00ff00'] }, { colors: palettes.c1 }],
   ['bar', { colors: ['#ff0000'], horizontalAxis: false }, { colors: ['#ff0000'], horizontalAxis: false }],
   ['pie', { colors: ['#ff0000'], label: false }, { colors: palettes.c1, label: false }],
-] as const)('the options of a %s chart give back %j', (type, config, record) => {
+] as const)('the options of a %s chart turn %j into complete settings', (type, config, record) => {
   const parameters = new Parameters({ type, config: structuredClone(config) as object, nls })
   const axes = { horizontalAxis: true, verticalAxis: true }
   expect(parameters.getConfig()).toEqual(type === 'pie' ? record : { ...axes, ...record })
@@ -297,8 +297,8 @@ async function open(...charts: ChartTask[]): Promise<{ widget: Widget; map: Corv
 
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 
-it('charts more than the service hands out at once, and leads to the places of a column', async () => {
-  // The layer has lost a column since.
+it('charts more features than the service returns at once, and zooms to those of a column', async () => {
+  // The layer has lost the column GONE since the chart was configured.
   const { widget, map } = await open({ ...task, mode: 'category', valueFields: ['LAND_VALUE', 'GONE'] })
   const moves = vi.spyOn(map, 'setExtent')
   await press('Land by zone')
@@ -319,7 +319,7 @@ it('charts more than the service hands out at once, and leads to the places of a
   expect(map.graphicsLayerIds).not.toContain(widget.tempResultLayer!.id)
 })
 
-it('shows nothing of a chart that was left or closed while its features were read', async () => {
+it('shows nothing if the user leaves or closes a chart while its features are loading', async () => {
   const { widget, map } = await open(task)
   const moves = vi.spyOn(map, 'setExtent')
   const options = widget.domNode.querySelector<HTMLElement>('[data-attach-point=chartParams]')!
@@ -339,7 +339,7 @@ it('shows nothing of a chart that was left or closed while its features were rea
   expect(moves).not.toHaveBeenCalled()
 })
 
-it('says what is missing: an area, features, a service', async () => {
+it('shows a message if the area, features, or service is missing', async () => {
   const failing = land.replace('/server/', '/switch/status:503/server/')
   const { widget } = await open(
     { ...task, name: 'None', filter: { expr: '1=0' } },
@@ -374,7 +374,7 @@ it('says what is missing: an area, features, a service', async () => {
 test.each([
   [{ charts: [] }, 'No chart task was configured for this widget.'],
   [{ charts: null }, 'Invalid configuration.'],
-])('%j is answered by "%s"', async (config, text) => {
+])('the configuration %j shows the message "%s"', async (config, text) => {
   await openWidget('Chart', { map: await openWebMap('demonstration'), config })
   await expect.element(page.getByText(text)).toBeVisible()
 })

@@ -1,9 +1,9 @@
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import type { ChartKind } from 'kesto/controls/Chart'
 
-/** Of columns, bars and lines. */
+/** The settings of a column, bar, or line chart. */
 export interface AxesRecord {
-  /** One colour, or all of a palette. */
+  /** One color, or all colors of a palette. */
   colors?: string[]
   horizontalAxis?: boolean
   verticalAxis?: boolean
@@ -17,10 +17,10 @@ export interface PieRecord {
 export type ChartRecord = AxesRecord & PieRecord
 export type Operation = 'sum' | 'average' | 'max' | 'min'
 
-/** What is charted, as it is configured: the fields that the mode needs, and a record for each kind of chart. */
+/** A configured chart: the fields that its mode needs, and settings for each chart type. */
 export interface ChartTask extends Partial<Record<ChartKind, ChartRecord>> {
   url: string
-  /** The clause is all that counts when the chart is drawn. */
+  /** Only the clause is used when the chart is drawn. */
   filter?: { expr?: string | null } | null
   name: string
   description?: string
@@ -40,12 +40,12 @@ export default interface ChartConfig {
 
 const kinds: ChartKind[] = ['column', 'bar', 'line', 'pie']
 
-/** The kinds of charts that a task is drawn as. */
+/** The chart types of a task. */
 export function kindsOf(task: ChartTask): ChartKind[] {
   return kinds.filter((kind) => task[kind])
 }
 
-/** The fields that a task's records are asked for. */
+/** The fields to request for a task. */
 export function fieldsOf({ mode, labelField, categoryField, valueFields = [] }: ChartTask): string[] {
   const names: Record<string, (string | undefined)[]> = {
     feature: [...valueFields, labelField],

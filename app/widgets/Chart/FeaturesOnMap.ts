@@ -9,7 +9,7 @@ import { getTypeByGeometryType } from 'kesto/utils/fields'
 import type { ChartTask } from './ChartConfig'
 import { defaultHighlight } from './defaults'
 
-/** Marks the features of a chart's item on the map, above those of the whole chart, and goes to them. */
+/** Marks the features of one chart item on the map, above all features of the chart, and zooms to them. */
 export default class FeaturesOnMap {
   #marks = new GraphicsLayer()
 
@@ -21,7 +21,7 @@ export default class FeaturesOnMap {
   ) {
     const symbol = highlightOf(task, getTypeByGeometryType(geometryType))
     this.#marks.setRenderer(new SimpleRenderer(fromJson(symbol)))
-    // A mark lies between the pointer and what it marks.
+    // Let pointer events through to the marked features.
     this.#marks.disableMouseEvents()
   }
 
@@ -42,7 +42,7 @@ export default class FeaturesOnMap {
   async goTo(features: Graphic[]): Promise<void> {
     if (!this.#areShown) return
     const { map } = this
-    // A single place is shown from two thirds of the way down.
+    // A single point is shown at two thirds of the map's zoom levels.
     const scale = map.getScale(map.getMinZoom() + Math.floor((2 * map.getNumLevels()) / 3))
     await goTo(map, features, { expand: 1.4, scale })
   }

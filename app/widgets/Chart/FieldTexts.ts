@@ -3,7 +3,7 @@ import kindOf from 'corvane/layers/fieldKinds'
 import fieldText, { type DescribedFields, type ValueFormat } from 'corvane/layers/fieldText'
 import { localizeNumber } from 'kesto/utils/texts'
 
-/** What the service tells of a task's layer. */
+/** The parts of a layer's description that charts use. */
 export interface LayerDefinition extends DescribedFields {
   fields?: (NonNullable<DescribedFields['fields']>[number] & { alias?: string })[] | null
   geometryType?: string | null
@@ -11,17 +11,17 @@ export interface LayerDefinition extends DescribedFields {
   type?: string
 }
 
-/** The values of a layer's fields as its charts write them. */
+/** Formats the values of a layer's fields for its charts. */
 export default class FieldTexts {
-  /** Decimals of the fields that have any. */
+  /** The number of decimals, for fields that can have decimals. */
   #places = new Map<string, number>()
-  /** Those of which the map's author says how many. */
+  /** Fields for which the map's author has set the number of decimals. */
   #asked = new Set<string>()
 
   constructor(
     private layer: LayerDefinition,
     features: { attributes: Attributes }[],
-    /** By field name, how the web map's pop-ups write it. */
+    /** The formats in the web map's pop-ups, by field name. */
     private formats: Record<string, ValueFormat | undefined> = {},
   ) {
     for (const { name, type = '' } of layer.fields ?? []) {
@@ -36,7 +36,7 @@ export default class FieldTexts {
     return this.#field(name)?.alias || name
   }
 
-  /** The name of a category: a code's or a sub-type's, a date, a number, or the text itself. */
+  /** The text for a category: the name of a code or subtype, a date, a number, or the text itself. */
   category(name: string, value: string | number): string {
     const format = this.formats[name]
     const places = this.#places.get(name)
@@ -50,17 +50,19 @@ export default class FieldTexts {
     return localizeNumber(value, { places: this.#places.get(name) }) ?? ''
   }
 
-  /** Averages have their own decimals, unless somebody has asked for some. */
+  /** Averages have their own number of decimals, unless the map's author has set one. */
   average(name: string, value: number | null): string {
     return this.#asked.has(name) ? this.value(name, value) : (localizeNumber(value) ?? '')
   }
 
-  /** Sums without the digits that adding leaves behind. */
+  /** Rounds a sum, to remove floating-point errors. */
   round(name: string, value: number): number {
     return Number(value.toFixed(this.#places.get(name) ?? 2))
   }
 
-  /** Averages with the decimals of their field, two where it has none, and more where some would look alike. */
+  /**
+   * Rounds averages to the decimals of their field, or two if it has none. They get more if some would look the same.
+   */
   roundAverages(name: string, values: number[]): number[] {
     if (this.#asked.has(name)) return values.map((value) => this.round(name, value))
     const count = new Set(values.map((value) => value.toFixed(most))).size
@@ -85,13 +87,13 @@ export default class FieldTexts {
 
 const most = 6
 
-/** As many decimals as the values have. */
+/** The largest number of decimals in the values. */
 function placesOf(features: { attributes: Attributes }[], name: string): number {
   let places = 0
   for (const { attributes } of features) {
     const value = attributes[name]
     if (typeof value !== 'number' || Number.isInteger(value)) continue
-    // Twelve digits leave out what the computer's own way of counting adds.
+    // Twelve digits are few enough to drop floating-point errors.
     const digits = String(Number(value.toPrecision(12))).split('.')[1] ?? ''
     places = Math.max(places, /e/.test(digits) ? most : digits.length)
     if (places >= most) return most

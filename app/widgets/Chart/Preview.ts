@@ -19,29 +19,29 @@ import type texts from './nls/strings.json'
 import popupFormats from './popupFormats'
 import './css/preview.css'
 
-/** The texts that charts and their options are shown with. */
+/** The texts for charts and their options. */
 export type PreviewTexts = ParametersTexts &
   Pick<typeof texts, 'category' | 'chartParams' | 'count' | 'enlarge' | 'noResults' | 'noValue' | ChartKind>
 
 export interface PreviewOptions {
   nls: PreviewTexts
-  /** With it, features are marked and gone to, and the user may change how a chart looks. */
+  /** With a map, the chart marks features there and zooms to them, and the user can change how it looks. */
   map?: CorvaneMap | null
-  /** Each category gets its room, and the chart scrolls. */
+  /** Whether each category gets enough room, so that the chart scrolls. */
   isBigPreview?: boolean
   showZoomIcon?: boolean
-  /** Of more features, a preview without a map charts the first. */
+  /** Without a map, only this many features are charted. */
   maxPreviewFeaturesCount?: number
 }
 
 export interface ChartArgs {
   config: ChartTask
-  /** Whole unless it says that the service keeps some back. */
+  /** If `isWhole` is false, the service has more features than it returned. */
   featureSet: { features: Graphic[]; isWhole?: boolean }
   layerDefinition: LayerDefinition
-  /** Where the features lie on the map. */
+  /** The layer that shows the features on the map. */
   resultLayer?: GraphicsLayer | null
-  /** The kind of chart that is in front, where there is one of it. */
+  /** The chart type to show first, if the chart has it. */
   shownFirst?: ChartKind
 }
 
@@ -65,10 +65,10 @@ const template = `
   <p class="noresults-section" role="status" data-attach-point="noresultsSection" hidden>\${noResults}</p>
 </div>`
 
-/** Pixels for each category where a chart scrolls. */
+/** Pixels for each category in a chart that scrolls. */
 const categoryRoom = 16.5
 
-/** The charts of one task, one at a time, made from the features that its query found. */
+/** The charts of a task, one at a time. They show the features that its query has found. */
 export default class Preview extends Control<{ zoomin: object }> {
   onZoomin = this.hook('zoomin')
   config: ChartTask | null = null
@@ -79,7 +79,7 @@ export default class Preview extends Control<{ zoomin: object }> {
   private settingsNode = this.attached('settingsNode')
   private chart?: Chart
   private kinds: ChartKind[] = []
-  /** How each kind is drawn, also after the user changed it. */
+  /** The settings for each chart type, including the user's changes. */
   private records: Partial<Record<ChartKind, ChartRecord>> = {}
   private items: ChartItem<Graphic>[] = []
   private fields?: FieldTexts
@@ -106,7 +106,7 @@ export default class Preview extends Control<{ zoomin: object }> {
     this.own({ remove: () => this.clear() })
   }
 
-  /** What can't be drawn is named on the console. */
+  /** If the charts can't be drawn, logs the error to the console. */
   createCharts(args: ChartArgs): void {
     this.clear()
     try {
@@ -133,7 +133,7 @@ export default class Preview extends Control<{ zoomin: object }> {
     return this.kinds[this.currentChartIndex]
   }
 
-  /** With what the user changed. */
+  /** The configuration, including the user's changes. */
   get shownConfig(): ChartTask | null {
     return this.config && { ...this.config, ...this.records }
   }
@@ -183,7 +183,7 @@ export default class Preview extends Control<{ zoomin: object }> {
     return tab
   }
 
-  /** After the last comes the first. */
+  /** Shows a chart. After the last one comes the first. */
   private showChart(index: number): void {
     const { length } = this.kinds
     if (!length) return

@@ -26,7 +26,7 @@ export default class VersionManager extends BaseVersionManager<ChartConfig> {
   ]
 }
 
-/** Each kind of chart gets its own colours and axes; a task that has them already stays as it is. */
+/** Gives each chart type its own colors and axes. A task that already has them isn't changed. */
 function giveRecords(task: FirstTask): void {
   const { types, colors, mode, valueFields } = task
   if (!types || !colors) return

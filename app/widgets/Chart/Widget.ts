@@ -32,7 +32,7 @@ type PageName = 'chartList' | 'chartParams' | 'chartResults'
 
 const pages: PageName[] = ['chartList', 'chartParams', 'chartResults']
 
-/** Draws charts of the features that configured tasks find, and shows these on the map. */
+/** Draws charts of the features that match configured tasks, and shows these features on the map. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-chart'
 
@@ -40,7 +40,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   preview!: Preview
   drawBox!: DrawBox
   previewPopup: Popup | null = null
-  /** What the last successful run found. */
+  /** The result of the last successful run. */
   previewArgs: ChartArgs | null = null
   tempResultLayer: GraphicsLayer | null = null
   currentAttrs: { config: ChartTask; layerInfo: LayerDefinition } | null = null
@@ -84,7 +84,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.tempResultLayer) this.map.addLayer(this.tempResultLayer)
   }
 
-  /** The charts stay for the next time; on the map nothing does. */
+  /** Keeps the charts for the next time, but removes everything from the map. */
   override onClose(): void {
     this.previewPopup?.close()
     this.drawBox?.reset()
@@ -140,7 +140,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** What has left the layer would be drawn as zeros: the rest of the chart says so, or nothing is drawn. */
+  /**
+   * Removes fields that the layer no longer has, which would be drawn as zeros. The description says which ones are
+   * missing. If that leaves nothing to draw, throws an error.
+   */
   private fit(task: ChartTask, layer: LayerDefinition): ChartTask {
     const chart = withLayerFieldNames(structuredClone(task), layer.fields)
     const isThere = (name: string) => !layer.fields?.length || !!fieldOf(layer.fields, name)
@@ -162,14 +165,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** What the user reads of a failure; the rest is for the console. */
+  /** The error that the user sees. Its cause is only for the console. */
   private toMessage(cause: unknown): Error {
     const { noPermissionsMsg, queryError } = this.nls
     const isRefused = cause instanceof ServiceError && (cause.httpCode === 403 || cause.code === 403)
     return new Error(isRefused ? noPermissionsMsg : queryError, { cause })
   }
 
-  // Where features are looked for
+  // The search area
 
   private showAreas(): void {
     const isDrawn = this.cbxUseSpatial.checked && this.cbxDrawGraphic.checked
@@ -221,7 +224,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** The chart's own condition, and what people have narrowed its layer down by on the map: a value, or a time. */
+  /** The chart's filter, combined with the filters and the time that currently apply to its layer on the map. */
   private async readNarrowing({ url, name: title, filter }: ChartTask): Promise<Partial<Query>> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
     const info = model.findAt(url, title)
@@ -229,7 +232,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return { where: joinConditions(filter?.expr, layer?._narrowing) ?? '1=1', timeExtent: layer?._time }
   }
 
-  /** Says how far a long answer has come. */
+  /** Shows the progress of a long read. */
   private followRead(signal: AbortSignal) {
     let [done, total] = [0, 0]
     const tell = () => {
@@ -269,7 +272,6 @@ export default class Widget extends BaseWidget<typeof texts> {
     return layer
   }
 
-  /** Nobody waits for the answer any more. */
   private stopReading(): void {
     this.stopLoading(this.attached('resultNode'))
     this.progressNode.hidden = true
@@ -282,7 +284,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.tempResultLayer = this.previewArgs = null
   }
 
-  /** The same charts, nearly as large as the page. */
+  /** Shows the same charts in a window that is nearly as large as the page. */
   _createBigPreview(): void {
     const { previewArgs, map, nls } = this
     const { clientWidth, clientHeight } = document.body
@@ -304,7 +306,9 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // The pages
 
-  /** The new page comes in from the side where it lies. */
+  /**
+   * Shows a page. Later ones slide in from the right, earlier ones from the left. In RTL languages, it's the reverse.
+   */
   private showPage(name: PageName): void {
     if (name === this.page) return
     const isNext = pages.indexOf(name) > pages.indexOf(this.page)

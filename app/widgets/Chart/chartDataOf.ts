@@ -8,7 +8,9 @@ import type texts from './nls/strings.json'
 
 type Words = Pick<typeof texts, 'category' | 'count' | 'noValue'>
 
-/** A task's items as a chart of one kind, with the names of its categories and what is said of each value. */
+/**
+ * Converts a task's items into data for one chart type, with names for the categories and descriptions of the values.
+ */
 export default function chartDataOf(
   kind: ChartKind,
   task: ChartTask,
@@ -26,7 +28,7 @@ export default function chartDataOf(
   }
   const categories = items.map(nameOf)
   const isPie = kind === 'pie'
-  // A pie has room for one: the last.
+  // A pie chart can only show one field: the last one.
   const shown = isByValue ? (isPie ? valueFields.slice(-1) : valueFields) : ['']
   const numberOf = (item: ChartItem<unknown>, series: number) =>
     item.values[isByValue ? valueFields.length - shown.length + series : 0] ?? null

@@ -5,9 +5,9 @@ import type { LayerDefinition } from './FieldTexts'
 
 export const defaultHighlight = '#e0218a'
 
-/** A chart as it is configured, and in the usual way where nothing is set. */
+/** Completes a chart's configuration with default settings. */
 export default function completeChart<Task extends ChartTask>(task: Task, layer: LayerDefinition): Task {
-  // A table has nothing to show on the map, but its charts are stored like all others.
+  // Tables aren't shown on the map, but their charts are stored with a symbol, like all others.
   const type = getSymbolTypeByGeometryType(layer.geometryType ?? '') || 'marker'
   const {
     categoryField = layer.displayField ?? '',
@@ -19,7 +19,7 @@ export default function completeChart<Task extends ChartTask>(task: Task, layer:
   return { ...task, categoryField, labelField, operation, highLightColor, symbol }
 }
 
-/** What names the layer's records, else their number. */
+/** The field with the names of the layer's records, or their object ID field if there is none. */
 export function usualLabelField({ displayField, fields }: LayerDefinition): string {
   if (displayField) return displayField
   return fields?.find(({ type }) => /OID$/.test(type ?? ''))?.name ?? ''

@@ -8,15 +8,15 @@ interface Feature {
 
 /** One category of a chart. */
 export interface ChartItem<F = Feature> {
-  /** The value that names it; null for the features that have none. */
+  /** The value that identifies the category. Null for features without one. */
   category: string | number | null
-  /** One for each value field; in the mode "count" the number of features. */
+  /** One value for each value field. In the mode "count", the number of features. */
   values: (number | null)[]
-  /** What it stands for on the map. */
+  /** The features that belong to the category. */
   features: F[]
 }
 
-/** What a chart shows of some features, in its order. */
+/** Calculates a chart's items from its features, in the order in which they are shown. */
 export default function itemsOf<F extends Feature>(
   task: ChartTask,
   features: F[],
@@ -52,7 +52,7 @@ export default function itemsOf<F extends Feature>(
     )
   if (mode !== 'category') throw new Error(`There are no charts of the mode "${mode}".`)
   const isNumber = fields.isNumber(categoryField)
-  // Among numbers, what has none belongs nowhere.
+  // If the categories are numbers, leave out features without one.
   const shown = groups.filter(([category]) => !isNumber || category !== null)
   const results = valueFields.map((name) =>
     resultsOf(
@@ -70,7 +70,7 @@ export default function itemsOf<F extends Feature>(
   )
 }
 
-/** Moments that read alike, such as those of one day or year, are one category. */
+/** Groups the features by category. Dates with the same text, such as the same day or year, are one category. */
 function groupsOf<F extends Feature>(
   features: F[],
   name: string,
@@ -88,7 +88,7 @@ function groupsOf<F extends Feature>(
   return [...groups.values()]
 }
 
-/** Over the values that are numbers; 0 where there are none. */
+/** Summarizes the values that are numbers, or returns 0 if there are none. */
 function statistic(features: Feature[], name: string, operation?: string): number {
   let [sum, count, least, most] = [0, 0, Infinity, -Infinity]
   for (const feature of features) {
@@ -114,7 +114,7 @@ function categoryOf({ attributes }: Feature, name: string): string | number | nu
   return typeof value === 'number' ? value : String(value)
 }
 
-/** By their values, dates by their time; what has none comes last either way. */
+/** Sorts the items by category, and dates by time. Features without a category always come last. */
 function sorted<F>(items: ChartItem<F>[], order?: string): ChartItem<F>[] {
   const sign = order === 'des' ? -1 : 1
   return items.sort(({ category: a }, { category: b }) => {

@@ -12,7 +12,7 @@ interface Entry {
   layers?: { id: number; popupInfo?: PopupInfo | null }[] | null
 }
 
-/** How a web map's pop-ups write the fields of a layer, found by its address. */
+/** The formats of a layer's fields in a web map's pop-ups. The layer is found by its URL. */
 export default function popupFormats(
   url: string,
   operationalLayers: Entry[] = [],

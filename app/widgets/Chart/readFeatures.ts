@@ -4,17 +4,17 @@ import readPages, { type Reading } from 'corvane/layers/features/readPages'
 import type Query from 'corvane/tasks/query'
 
 interface Course extends Reading {
-  /** That many more have come. */
+  /** Called with the number of features that have just arrived. */
   advance?(count: number): void
 }
 
 export interface Found {
   features: Graphic[]
-  /** False where the service keeps some back that were wanted. */
+  /** False if the service has more of the requested features than it returned. */
   isWhole: boolean
 }
 
-/** The features that a query finds, also beyond what the service hands out at once; all, or the first of them. */
+/** Reads the features that match a query, even if the service returns few at a time. Stops after `most` features. */
 export default async function readFeatures(
   url: string,
   query: Partial<Query>,
@@ -30,7 +30,7 @@ export default async function readFeatures(
       if (features.length >= most) break
     }
   } catch (error) {
-    // Some services refuse single fields, yet hand out all.
+    // Some services refuse requests for single fields, but return all fields.
     const isRefused = error instanceof ServiceError && error.code === 400
     if (!isRefused || query.outFields?.includes('*') || features.length) throw error
     return readFeatures(url, { ...query, outFields: ['*'] }, course, most)

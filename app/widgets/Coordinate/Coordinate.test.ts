@@ -75,7 +75,7 @@ it.each([
   [102100, system(4326, 'DEGREE_MINUTE_SECONDS', geographic), [0, 0], '0° 00′ 00.000″ N  0° 00′ 00.000″ E'],
   [102100, system(3857, 'MGRS', { ...projected, isGeographicUnit: true }), [592_000, 8_500_000], '32VKN'],
   [102100, system(3857, 'METER', projected), [1_234_567.8912, -2], '1,234,567.891  -2.000 Meters'],
-  // The second copy of the world to the right.
+  // This point is in the next copy of the world, to the right.
   [102100, degrees, [20_037_508.34 + 1_113_194.9, 0], '0.000  -170.000 Degrees'],
   [4326, system(4326, 'DEGREE', geographic), [-123, 45], '-123.000  45.000 Degrees'],
   [4326, system(4326, 'USNG', geographic), [-77.0365, 38.8977], '18S UJ 23394 07395'],
@@ -93,28 +93,34 @@ it.each([
     [3048, 304.8],
     '10,000.000  1,000.000 Feet',
   ],
-] as const)('on a map in %i it writes system %o', async (wkid, shown, [x, y], text) => {
-  await open([shown], wkid)
-  expect(readout()).toBe(nls.realtimeLabel)
-  map.onMouseMove({ mapPoint: new Point(x, y, map.spatialReference) } as MapPointerEvent)
-  expect(readout()).toContain(text)
-})
+] as const)(
+  'on a map in system %i, coordinates are shown in system %o',
+  async (wkid, shown, [x, y], text) => {
+    await open([shown], wkid)
+    expect(readout()).toBe(nls.realtimeLabel)
+    map.onMouseMove({ mapPoint: new Point(x, y, map.spatialReference) } as MapPointerEvent)
+    expect(readout()).toContain(text)
+  },
+)
 
-it.each([undefined, 'MILE'])('finds out what a system is like whose unit is %s', async (outputUnit) => {
-  await open([{ wkid: 4326, outputUnit } as OutputSystem])
-  expect(widget.selectedItem).toMatchObject({ name: 'WGS 84', outputUnit: 'DEGREE' })
-  map.onMouseMove({ mapPoint: new Point(0, 0, map.spatialReference) } as MapPointerEvent)
-  expect(readout()).toContain('0.000  0.000 Degrees')
-})
+it.each([undefined, 'MILE'])(
+  'a system whose unit is %s is completed with its default unit',
+  async (outputUnit) => {
+    await open([{ wkid: 4326, outputUnit } as OutputSystem])
+    expect(widget.selectedItem).toMatchObject({ name: 'WGS 84', outputUnit: 'DEGREE' })
+    map.onMouseMove({ mapPoint: new Point(0, 0, map.spatialReference) } as MapPointerEvent)
+    expect(readout()).toContain('0.000  0.000 Degrees')
+  },
+)
 
-it('never has sixty seconds or minutes', async () => {
+it('seconds and minutes are never rounded up to 60', async () => {
   await open([degrees])
   expect(widget.degToDMS(59.99999999, 'LAT')).toBe('60° 00′ 00.000″ N')
   expect(widget.degToDMS(-12.3499999999, 'LON')).toBe('12° 21′ 00.000″ W')
   expect(widget.degToDMS(-0.00000001, 'LAT')).toBe('0° 00′ 00.000″ N')
 })
 
-it('asks the service for a click in another system, and marks the place', async () => {
+it('the service converts a click to another system, and the location is marked', async () => {
   await open([britain])
   expect(readout()).toBe('')
   click(-0.1276, 51.5072)
@@ -135,7 +141,7 @@ it('asks the service for a click in another system, and marks the place', async 
   expect([readout(), widget.graphicsLayer.graphics.length, map.showInfoWindowOnClick]).toEqual(['', 0, true])
 })
 
-it('writes the answer to the last click alone, and says when there is none', async () => {
+it('only the response for the last click is shown, or an error if it fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await open([britain, degrees])
   const answers: { resolve(found: Geometry[]): void; reject(error: Error): void }[] = []
@@ -164,23 +170,23 @@ it('writes the answer to the last click alone, and says when there is none', asy
   expect(readout()).toBe(nls.realtimeLabel)
 })
 
-it('tells of the middle of the map on a phone', async () => {
+it('shows the coordinates of the map’s center on phones', async () => {
   appInfo.isRunInMobile = true
   await open([degrees, britain])
   expect(readout()).toBe('51.507  -0.128 Degrees')
-  // The hint for a pointer takes no room.
+  // The hint for pointer users doesn't reserve any width.
   expect(widget.domNode.querySelector('[data-widest]')?.getAttribute('data-widest')).toHaveLength(22)
   await map.centerAt(new Point(10, 20, 4326))
   expect(readout()).toBe('20.000  10.000 Degrees')
   widget.onClickMenu(widget.popMenu!.items[1]!)
   await expect.poll(readout).toContain('Meters')
-  // The window becomes as wide as a desktop's.
+  // The window is now as wide as on a desktop.
   appInfo.isRunInMobile = false
   await map.panBy(0.1, 0)
   expect(readout()).toBe('')
 })
 
-it('gives back the clicks and its layer when it goes', async () => {
+it('releases the map’s clicks and removes its layer when it is destroyed', async () => {
   await open([degrees])
   button().click()
   widget.destroy()
@@ -188,7 +194,7 @@ it('gives back the clicks and its layer when it goes', async () => {
   expect(map.graphicsLayerIds).toEqual([])
 })
 
-it('shows the coordinates of a map without a base map', async () => {
+it('shows coordinates on a map without a basemap', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   await open([], 27700)
@@ -197,7 +203,7 @@ it('shows the coordinates of a map without a base map', async () => {
   expect(readout()).toBe('5.000  6.000')
 })
 
-it("knows the map's own system by its other id", async () => {
+it('recognizes the map’s own system by its other ID', async () => {
   const own = { wkid: 102711, latestWkid: 3424 }
   const baseMapLayers = [{ url: 'https://example.org/MapServer' }]
   vi.spyOn(window, 'fetch').mockResolvedValue(Response.json({ units: 'corvaneFeet', spatialReference: own }))
@@ -208,7 +214,7 @@ it("knows the map's own system by its other id", async () => {
   expect((await findBaseMapSystem(map as unknown as CorvaneMap, 'english')).wkid).toBe(102711)
 })
 
-it('keeps its room while numbers change, and stays in the map', async () => {
+it('keeps its width while the numbers change, and stays within the map', async () => {
   await open([system(3857, 'METER', projected)])
   const at = (x: number) => {
     map.onMouseMove({ mapPoint: new Point(x, x, 102100) } as MapPointerEvent)
@@ -221,7 +227,7 @@ it('keeps its room while numbers change, and stays in the map', async () => {
   expect(map.root.getBoundingClientRect().right - at(1).right).toBe(5)
 })
 
-it('knows the units of services', async () => {
+it('converts the units of services according to the portal’s settings', async () => {
   const unit = (...given: Parameters<typeof getUnconfiguredUnitOptions>) => {
     const { outputUnit, unitRate } = getUnconfiguredUnitOptions(...given)
     return [outputUnit, unitRate]

@@ -1,23 +1,23 @@
 import SpatialReference from 'corvane/SpatialReference'
 
-/** What was found out about a system and its unit when it was configured. */
+/** Properties of a system and its unit, which were determined when it was configured. */
 export interface OutputOptions {
-  /** Whether the map's own system goes by the same name. */
+  /** Whether this is the map's own system. */
   sameSRWithMap: boolean
   isGeographicCS: boolean
   isProjectedCS: boolean
   /** Whether the readout is in an angular unit or a grid reference. */
   isGeographicUnit: boolean
   isProjectUnit: boolean
-  /** The geographic system that a projected one stands on. */
+  /** The geographic system that a projected one is based on. */
   spheroidCS?: number
   /** The system's own unit. */
   defaultUnit: string
-  /** Output units in one of the system's own. */
+  /** The number of output units in one of the system's own units. */
   unitRate: number
 }
 
-/** A coordinate system that the readout offers, as the configuration holds it. */
+/** A coordinate system that users can select, as stored in the configuration. */
 export interface OutputSystem {
   wkid: number | string
   label: string
@@ -28,7 +28,7 @@ export interface OutputSystem {
   options: OutputOptions
 }
 
-/** The keys of the units' texts; those of other units are not worth a text of their own. */
+/** The keys of the units' texts. Units without a text are shown by their names. */
 const texts: Record<string, string> = {
   INCHES: 'Inches',
   FOOT: 'Foot',
@@ -49,7 +49,7 @@ const texts: Record<string, string> = {
   USNG: 'USNG',
 }
 
-/** A unit's name for people. */
+/** The name of a unit, as users see it. */
 export function nameOfUnit(unit: string, nls: Record<string, unknown>): string {
   const text = nls[texts[unit.toUpperCase()] ?? '']
   return text ? String(text) : unit.toLowerCase().replaceAll('_', ' ')
@@ -59,7 +59,7 @@ export function isGridReference(unit: string): boolean {
   return unit === 'MGRS' || unit === 'USNG'
 }
 
-/** The id as a number, one for all ids of web Mercator; null for what names no system. */
+/** The ID as a number, or null if it isn't one. All IDs of Web Mercator become 3857. */
 export function readWkid(value: number | string | null | undefined): number | null {
   const wkid = Number.parseInt(String(value), 10)
   if (Number.isNaN(wkid)) return null

@@ -9,9 +9,9 @@ import { isGridReference, nameOfUnit, readWkid } from './OutputSystem'
 import projectPoint from './projectPoint'
 import SystemChoice from './SystemChoice'
 
-/** The part of the widget that writes places as text, in the system that is selected. */
+/** The part of the widget that shows coordinates as text, in the selected system. */
 export default abstract class Readout extends SystemChoice {
-  /** The map's system; 3857 for any web Mercator. */
+  /** The ID of the map's system, which is 3857 for any Web Mercator. */
   _mapWkid = 0
   protected coordinateInfo = this.attached('coordinateInfo')
   private infoMenu = this.attached('coordinateInfoMenu')
@@ -23,7 +23,7 @@ export default abstract class Readout extends SystemChoice {
   }
 
   override _adjustCoordinateInfoUI(): void {
-    // Another system has texts of another length.
+    // The texts of another system have another length.
     delete this.coordinateInfo.dataset['widest']
   }
 
@@ -32,7 +32,7 @@ export default abstract class Readout extends SystemChoice {
     else void this._projectMapPoint(point)
   }
 
-  /** Whether places come into the system without a request. */
+  /** Whether coordinates can be converted to the system without a request. */
   canShowInClient(wkid: number): boolean {
     return wkid === this._mapWkid || this.isDegreesOfMercator(wkid)
   }
@@ -43,7 +43,7 @@ export default abstract class Readout extends SystemChoice {
     const place = point.normalize()
     const { spatialReference } = place
     const isMercator = spatialReference.isWebMercator()
-    // A map in degrees may show room beyond the poles.
+    // A map in degrees may show an area beyond the poles.
     if (spatialReference.isGeographic() && Math.abs(place.y) > 90) {
       this.write(this.nls.projectError)
       return
@@ -66,7 +66,7 @@ export default abstract class Readout extends SystemChoice {
     else if (options.isProjectedCS) this._displayProject(unit, y, x)
   }
 
-  /** Only the answer to the last question is written. */
+  /** Converts a point with the geometry service. Only the response to the last request is shown. */
   async _projectMapPoint(point: Point): Promise<void> {
     const { selectedItem, selectedWkid: wkid, selectedTfWkid: tfWkid, forward } = this
     const { options } = selectedItem!
@@ -86,7 +86,7 @@ export default abstract class Readout extends SystemChoice {
     if (wkid !== this.selectedWkid || !this.selectedItem) return
     const { outputUnit: unit, options } = this.selectedItem
     const { x, y } = point as Point
-    // Where a system ends there are no numbers.
+    // Outside the area of a system, there are no coordinates.
     if (!Number.isFinite(x + y)) this.write(this.nls.projectError)
     else if (isGridReference(unit)) this._displayUsngOrMgrs(unit, y, x)
     else if (options.isGeographicUnit) this._displayDegOrDms(unit, y, x)
@@ -113,14 +113,14 @@ export default abstract class Readout extends SystemChoice {
     this.write(text, true)
   }
 
-  /** To the right first, as maps on paper have it. */
+  /** Shows the easting first, as on printed maps. */
   _displayProject(unit: string, y: number, x: number): void {
     const { unitRate } = this.selectedItem!.options
     const [east, north] = [x, y].map((value) => this._toFormat(value * unitRate))
     this.write(`${east}  ${north} ${this._unitToNls(unit)}`, true)
   }
 
-  /** The civil form has blanks, the military one none. */
+  /** USNG has spaces, MGRS has none. */
   _displayUsngOrMgrs(unit: string, latitude: number, longitude: number): void {
     this.write(gridReference(longitude, latitude).join(unit === 'USNG' ? ' ' : ''), true)
   }
@@ -141,18 +141,18 @@ export default abstract class Readout extends SystemChoice {
     return `${whole}° ${this.format(minutes, 0, 2)}′ ${rest}″ ${side}`
   }
 
-  /** `isPlace`: numbers, which run from left to right on any page. */
+  /** `isPlace` marks coordinates, which run from left to right in any language. */
   protected write(text: string, isPlace = false): void {
     const { coordinateInfo } = this
     this.infoMenu.classList.toggle('coordinate-info-menu-empty', !text)
     coordinateInfo.textContent = text.trim()
     coordinateInfo.dir = isPlace ? 'ltr' : ''
-    // The room that the longest text took is kept: nothing jumps while the pointer moves.
+    // Reserve the width of the longest text so far, so that nothing jumps while the pointer moves.
     if (text.length <= (coordinateInfo.dataset['widest']?.length ?? 0)) return
     coordinateInfo.dataset['widest'] = text.replace(/[-−]/g, '0').replace(/[A-Z]/g, 'W')
   }
 
-  /** Degrees on a web Mercator map, or the other way round. */
+  /** Whether the system has degrees and the map is in Web Mercator, or the other way around. */
   private isDegreesOfMercator(wkid: number): boolean {
     return wkid === 4326 ? this._mapWkid === 3857 : wkid === 3857 && this._mapWkid === 4326
   }

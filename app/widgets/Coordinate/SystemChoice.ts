@@ -6,7 +6,7 @@ import type texts from './nls/strings.json'
 import { nameOfUnit, type OutputSystem, readWkid } from './OutputSystem'
 import SystemMenu, { type SystemItem } from './SystemMenu'
 
-/** The part of the widget that offers coordinate systems, and knows which one is selected. */
+/** The part of the widget that lists the coordinate systems, and stores which one is selected. */
 export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   selectedItem: SystemItem | null = null
   selectedWkid = 0
@@ -20,7 +20,7 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   private menuContainer = this.attached('coordinateMenuContainer')
   #isSearching = false
 
-  /** Runs when another system is selected. */
+  /** Called when another system is selected. */
   abstract _adjustCoordinateInfoUI(): void
 
   override postCreate(): void {
@@ -48,7 +48,7 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
     if (!this.destroyed && this.state !== 'closed') this.initPopMenu(systems)
   }
 
-  /** The configured systems, else the base map's own. */
+  /** The configured systems, or the basemap's own if there are none. */
   async _processData(): Promise<OutputSystem[] | OutputSystem> {
     this._configured = this.configuredSystems.length > 0
     if (this._configured) return completeSystems(this.configuredSystems, this.map)
@@ -85,7 +85,7 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
     this.popMenu!.addItem(item, this.getStatusString(false, name, wkid), nameOfUnit(outputUnit, this.nls))
   }
 
-  /** What the menu calls a system; that it is selected shows by its look. */
+  /** The name of a system in the menu. Its style shows whether it is selected. */
   getStatusString(_isSelected: boolean, name: string, wkid: number): string {
     return name || String(wkid)
   }

@@ -2,7 +2,7 @@ import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
 import type { OutputOptions } from './OutputSystem'
 
-/** One system of the menu, ready for use. */
+/** A system in the menu. */
 export interface SystemItem {
   name: string
   wkid: number
@@ -13,7 +13,7 @@ export interface SystemItem {
   domNode: HTMLElement
 }
 
-/** The list of systems to choose from. */
+/** A menu to select a system. */
 export default class SystemMenu extends Menu {
   items: SystemItem[] = []
 

@@ -11,7 +11,7 @@ import pin from './images/corvaneGreenPin16x26.png'
 import Readout from './Readout'
 import stayInMap from './stayInMap'
 
-/** Tells the coordinates under the pointer, of a click, or on a phone of the middle of what is seen. */
+/** Shows the coordinates of the pointer or of a click. On phones, shows those of the visible map's center. */
 export default class Widget extends Readout {
   static override baseClass = 'kesto-widget-coordinate'
 
@@ -21,9 +21,9 @@ export default class Widget extends Readout {
 
   private locateContainer = this.attached('locateContainer')
   private locateButton = this.attached('locateButton')
-  /** As it does on a phone. */
+  /** Whether the center's coordinates are shown, as on phones. */
   #tellsMiddle = false
-  /** There while places are told that are clicked. */
+  /** The widget's claim to clicks on the map, while the user can click locations. */
   #clicks: Clicks | null = null
 
   override postCreate(): void {
@@ -32,13 +32,13 @@ export default class Widget extends Readout {
     this.attached('coordinateBackground').classList.add('coordinate-background')
     this.own(map.on('extent-change', () => this.onExtentChange()))
     this.own(map.on('mouse-move', (event) => this.onMouseMove(event)))
-    // Who has no pointer marks the middle of the map.
+    // Keyboard users mark the center of the map.
     this.own(
       map.on('key-down', ({ key }) => {
         if (key === 'Enter') this.onMapClick({ mapPoint: map.seenMiddle })
       }),
     )
-    // Which tells of a move itself, at its end.
+    // While the map is moving, wait for "extent-change" at the end.
     this.own(after(map, 'coverChanged', () => map.isMoving || this.tellMiddle()))
     this.listen(this.locateButton, 'click', () => this.onLocateButtonClick())
     map.addLayer(graphicsLayer)
@@ -73,16 +73,18 @@ export default class Widget extends Readout {
     else this.showClickMode(!this.#clicks)
   }
 
-  /** Without it the readout follows the pointer, or rests where that would take requests. */
+  /**
+   * Turns clicking locations on or off. When it is off, the coordinates follow the pointer, unless that needs requests.
+   */
   private showClickMode(isOn: boolean): void {
     const { nls, locateButton, coordinateInfo } = this
     this.forgetClick()
     this.enableRealtime = !isOn && this.canShowInClient(this.selectedWkid)
     const text = isOn ? nls.hintMessage : this.enableRealtime ? nls.realtimeLabel : ''
-    // A phone has no pointer to follow: the middle's place comes at once.
+    // Phones have no pointer to follow. The center's coordinates are shown right away.
     this.write(appInfo.isRunInMobile ? '' : String(text))
     locateButton.title = isOn ? nls.disableClick : nls.enableClick
-    // What follows the pointer would never let a screen reader finish.
+    // If coordinates that follow the pointer were announced, a screen reader would never finish.
     coordinateInfo.ariaLive = isOn ? 'polite' : 'off'
     if (isOn) this.disableWebMapPopup()
     else this.enableWebMapPopup()
@@ -126,7 +128,7 @@ export default class Widget extends Readout {
     const { isRunInMobile } = appInfo
     this.locateContainer.style.display = isRunInMobile ? 'none' : 'block'
     this.foldContainer.hidden = this.popMenu!.items.length < 2
-    // From the pointer to the middle or back, the readout begins anew.
+    // Reset the readout when switching between the pointer and the center.
     if (isRunInMobile !== this.#tellsMiddle) this.showClickMode(false)
     this.#tellsMiddle = isRunInMobile
     this.tellMiddle()
@@ -137,7 +139,7 @@ export default class Widget extends Readout {
   }
 
   _getMarkerGraphic(point: Point): Graphic {
-    // The pin's tip is the place.
+    // The tip of the pin marks the location.
     return new Graphic(point, new PictureMarkerSymbol(pin, 16, 26).setOffset(0, 13))
   }
 

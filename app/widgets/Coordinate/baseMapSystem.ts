@@ -8,7 +8,7 @@ interface Placed {
   spatialReference?: SpatialReferenceJSON
 }
 
-/** What is read of a service's description. */
+/** The parts of a service's description that are used here. */
 export interface Description extends Placed {
   units?: string
   tileInfo?: Placed
@@ -17,20 +17,20 @@ export interface Description extends Placed {
   fullExtent?: Placed
 }
 
-/** Units as services name them. */
+/** The names of units in service descriptions. */
 const serviceUnits: Record<string, string> = {
   corvaneMeters: 'METER',
   corvaneFeet: 'FOOT',
   corvaneDecimalDegrees: 'DECIMAL_DEGREES',
 }
 
-/** Base maps without a description; all of them are in web Mercator. */
+/** Types of basemaps without a description. All of them are in Web Mercator. */
 const worldwideTypes = [
   ...['OpenStreetMap', 'BingMapsRoad', 'BingMapsHybrid', 'BingMapsAerial'],
   ...['WebTiledLayer', 'VectorTileLayer'],
 ]
 
-/** The system of a map's lowest layer, in feet or metres as the portal has it, or in degrees on a web Mercator map. */
+/** The system of the map's lowest layer, in feet or meters depending on the portal, or in degrees for Web Mercator. */
 export async function findBaseMapSystem(map: CorvaneMap, portalUnits: string): Promise<OutputSystem> {
   const [layer] = map.itemInfo?.itemData.baseMap?.baseMapLayers ?? []
   if (layer?.url) {
@@ -45,7 +45,7 @@ export async function findBaseMapSystem(map: CorvaneMap, portalUnits: string): P
   return toSystem(3857, 'corvaneMeters', portalUnits, map)
 }
 
-/** The map's own coordinates, where nothing more is known. */
+/** The map's own system, if nothing else is known. */
 export function systemOfMap({ spatialReference }: CorvaneMap): OutputSystem {
   const isAngular = spatialReference.isWebMercator() || spatialReference.isGeographic()
   return {
@@ -64,7 +64,7 @@ export function systemOfMap({ spatialReference }: CorvaneMap): OutputSystem {
   }
 }
 
-/** Some services don't say their units; those of their system are in its table. */
+/** Completes a service's description with its units. If they are missing, the table of systems has them. */
 export async function processMapUnits(description: Description): Promise<Description> {
   if (description.units) return description
   const { spatialReference, tileInfo, extent, initialExtent, fullExtent } = description
@@ -74,7 +74,7 @@ export async function processMapUnits(description: Description): Promise<Descrip
     reference?.wkid ??
     (extent ?? initialExtent ?? fullExtent)?.spatialReference?.wkid ??
     0
-  // The table is large, and most services do without it.
+  // Load the table only if necessary: it is large, and most services don't need it.
   const { default: srUtils } = await import('kesto/SpatialReference/srUtils')
   await srUtils.loadResource()
   description.units = srUtils.getCSUnit(wkid) ?? ''
@@ -106,7 +106,7 @@ export function getUnconfiguredUnitOptions(
     isProjectUnit: isLinear,
     isProjectedCS: isLinear,
   }
-  // Nobody knows the world by metres of web Mercator.
+  // Users don't know locations by their Web Mercator coordinates in meters.
   return isWebMercator
     ? { ...options, outputUnit: 'DECIMAL_DEGREES', isGeographicUnit: true, isProjectUnit: false, unitRate: 1 }
     : options
@@ -116,7 +116,7 @@ function toSystem(wkid: number, units: string, portalUnits: string, map: Corvane
   const { spatialReference: own } = map
   const { outputUnit, ...options } = getUnconfiguredUnitOptions(units, portalUnits, own.isWebMercator())
   return {
-    // Some systems go by two ids; by the map's own, its places need no request.
+    // Some systems have two IDs. With the map's own ID, its coordinates need no request.
     wkid: own.equals({ wkid }) ? (own.wkid ?? 0) : wkid,
     label: '',
     outputUnit,

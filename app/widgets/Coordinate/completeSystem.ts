@@ -3,7 +3,7 @@ import type { OutputSystem } from './OutputSystem'
 
 export type GivenSystem = Pick<OutputSystem, 'wkid'> & Partial<OutputSystem>
 
-/** A system with what follows from its id and the unit it is shown in; its own unit where none is chosen. */
+/** Completes a system with what follows from its ID and its output unit. By default, this is the system's own unit. */
 export default function completeSystem(given: GivenSystem, mapWkid: number): OutputSystem {
   const wkid = srUtils.standardizeWkid(given.wkid)
   const defaultUnit = srUtils.getCSUnit(wkid) ?? ''
@@ -12,7 +12,7 @@ export default function completeSystem(given: GivenSystem, mapWkid: number): Out
   const isProjectedCS = !!srUtils.isProjectedCS(wkid)
   const isGeographicUnit = srUtils.isGeographicUnit(outputUnit)
   const spheroidCS = isProjectedCS ? srUtils.getGeoCSByProj(wkid) : wkid
-  // Angles are those of the system below, most of them degrees.
+  // Angles are in the unit of the underlying geographic system, which is usually degrees.
   const givenUnit = isProjectedCS && isGeographicUnit ? srUtils.getCSUnit(spheroidCS ?? 0) : defaultUnit
   return {
     ...given,

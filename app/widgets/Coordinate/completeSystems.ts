@@ -2,7 +2,7 @@ import type CorvaneMap from 'corvane/map'
 import type { GivenSystem } from './completeSystem'
 import type { OutputSystem } from './OutputSystem'
 
-/** Systems as they were configured; what was left out is read from the table of systems, which is large. */
+/** Completes the configured systems. Loads the table of systems only if something is missing, because it is large. */
 export default async function completeSystems(
   systems: GivenSystem[],
   { spatialReference }: CorvaneMap,

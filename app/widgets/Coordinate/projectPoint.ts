@@ -6,7 +6,7 @@ import SpatialReference from 'corvane/SpatialReference'
 import ProjectParameters from 'corvane/tasks/ProjectParameters'
 import type { SystemItem } from './SystemMenu'
 
-/** Has the geometry service bring a point into a system. */
+/** Converts a point to another system with the geometry service. */
 export default function projectPoint(
   point: Point,
   { wkid, tfWkid, forward, options }: Pick<SystemItem, 'wkid' | 'tfWkid' | 'forward' | 'options'>,

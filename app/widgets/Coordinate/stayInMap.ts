@@ -2,10 +2,10 @@ import type BaseWidget from 'kesto/BaseWidget'
 import room from 'kesto/room'
 import { getPositionStyle } from 'kesto/utils/position'
 
-/** Pixels that the bar keeps from the map's edge. */
+/** The distance in pixels between the bar and the map's edge. */
 const margin = 5
 
-/** A bar that would reach over the map's edge is held by that edge instead. */
+/** If the bar would extend beyond the map's edge, attaches it to that edge instead. */
 export default function stayInMap({ position, domNode, map: { root } }: BaseWidget): void {
   if ('left' in position === 'right' in position) return
   const { left, right } = getPositionStyle(position)

@@ -18,18 +18,18 @@ test.each([
   ['Infinity', '4', true, 'nowhere'],
   ['52', '180.1', true, 'nowhere'],
   ['5', '30000000', false, 'nowhere'],
-])('latitude %j and longitude %j, in degrees: %j, are %j', (latitude, longitude, isInDegrees, place) => {
+])('latitude %j and longitude %j, in degrees: %j, give %j', (latitude, longitude, isInDegrees, place) => {
   const found = locate(latitude, longitude, isInDegrees)
   expect(typeof found === 'string' ? found : found.map((value) => Number(value.toFixed(2)))).toEqual(place)
 })
 
-test('as many columns as a file may have get names of their own at once', () => {
+test('as many columns as a file can have get unique names quickly', () => {
   const { columns } = new CsvTable(Array(60_000).fill('a'), [], ',', String, ['a 3'])
   expect(columns.slice(0, 3).map(({ name }) => name)).toEqual(['a', 'a 2', 'a 4'])
   expect(new Set(columns.map(({ name }) => name)).size).toBe(60_000)
 })
 
-test('columns keep their texts, and names of their own', () => {
+test('numbers such as 007 stay text, and columns get unique names', () => {
   const rows = [
     ['007', '', '1', '1.5', 'x'],
     ['8', 'b', '2', '2'],
@@ -57,7 +57,7 @@ test('columns keep their texts, and names of their own', () => {
 test.each([
   [offices.english, ','],
   [offices.german, ';'],
-])('reads what an office has written, and keeps its texts: %j', (text, separator) => {
+])('reads files from office software, and keeps their original texts: %j', (text, separator) => {
   const [heading, ...records] = readRows(text, separator)
   const table = new CsvTable(heading!, records, separator, String, [])
   for (const [index, row] of officeRows.entries()) {
@@ -84,13 +84,16 @@ test.each([
     ['1,200.00', '12.50'],
     [1200, 12.5],
   ],
-])('what could not be written again as it was is a name: %j', (cells, expected) => {
-  const table = new CsvTable(
-    ['No'],
-    cells.map((cell) => [cell]),
-    ',',
-    String,
-    [],
-  )
-  expect(cells.map((_, row) => table.attributesOf(row)['No'])).toEqual(expected)
-})
+])(
+  'only amounts, and numbers that can be written back unchanged, are read as numbers: %j',
+  (cells, expected) => {
+    const table = new CsvTable(
+      ['No'],
+      cells.map((cell) => [cell]),
+      ',',
+      String,
+      [],
+    )
+    expect(cells.map((_, row) => table.attributesOf(row)['No'])).toEqual(expected)
+  },
+)

@@ -1,18 +1,18 @@
 import { mostIn, placeColumns } from 'rules/places/table'
 import readColumns, { type Given, type Column as Values } from 'rules/tables/readColumns'
 
-/** A column of the file. No two have the same name, though they may have the same title. */
+/** A column of the file. Its name is unique, but its title may not be. */
 export interface Column {
   name: string
   title: string
   values: Values
 }
 
-/** The rows of a file under the names of its columns. */
+/** The rows of a file, with unique names for its columns. */
 export default class CsvTable {
   readonly columns: Column[]
 
-  /** `untitled` names a column without a heading by its place; `taken` are the names that it can't have. */
+  /** `untitled` returns a title for a column without a heading. Columns can't have the names in `taken`. */
   constructor(
     heading: string[],
     private records: string[][],
@@ -21,7 +21,7 @@ export default class CsvTable {
     taken: Iterable<string>,
   ) {
     const names = new Set(taken)
-    /** By their titles, so that many of one don't each begin with the second. */
+    /** The last number for each title. Without it, thousands of columns with the same title would each count from 2. */
     const counts = new Map<string, number>()
     const width = records.reduce((most, { length }) => Math.max(most, length), heading.length)
     const places = placeColumns(heading)
@@ -54,12 +54,12 @@ export default class CsvTable {
     )
   }
 
-  /** As they stand in the file. */
+  /** The original texts of the file. */
   textsOf(row: number): Record<string, string | undefined> {
     return Object.fromEntries(this.columns.map(({ name }, index) => [name, this.cell(row, index)]))
   }
 
-  /** Which columns bear the names of latitudes and longitudes, in whatever case; -1 for none. */
+  /** The columns with the coordinates, found by their titles, ignoring case. -1 if there is none. */
   findPlaces(latitudes: string[], longitudes: string[]): [latitude: number, longitude: number] {
     const [isLatitude, isLongitude] = [latitudes, longitudes].map((names) => {
       const known = new Set(names.map((name) => name.trim().toLowerCase()))
@@ -77,7 +77,10 @@ export default class CsvTable {
 
 const text: Values = { kind: 'text', read: (cell) => cell || null }
 
-/** Numbers that couldn't be written again as they were, such as 12E4 or 1.10, unless they are degrees or amounts. */
+/**
+ * Whether a column has to stay text, because its numbers couldn't be written back unchanged, such as 12E4 or 1.10.
+ * Coordinates and amounts are always numbers.
+ */
 function areNames({ values, most }: Given, { read }: Values): boolean {
   const digitsOf = (value: unknown) => String(value).replace(/\D/g, '')
   if (most || values.some((cell) => /\d[.,]\d{3}[.,]/.test(cell))) return false

@@ -47,7 +47,7 @@ async function told(text: string): Promise<void> {
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
 }
 
-test('a file dropped anywhere comes back as it was, with the district of each line', async () => {
+test('a file dropped anywhere is exported with its original texts, and the district of each row', async () => {
   const files = catchDownloads()
   await open()
   drop(
@@ -73,20 +73,20 @@ test('a file dropped anywhere comes back as it was, with the district of each li
   )
 })
 
-test('a layer is asked where the map has it now', async () => {
+test('a layer is queried at its current URL on the map', async () => {
   await open({ enrichLayers: [{ ...districts, url: `${services}/old/0` }] })
   await pick(lines('Lat,Lon', downtown))
   await expect.element(page.getByText('1/1 processed, 1 enriched against Districts')).toBeVisible()
 })
 
-test('a file dropped on one of two such tools is that one’s', async () => {
+test('if two of these tools are open, a file goes to the one that it is dropped on', async () => {
   const [first, second] = [await open(), await open()]
   drop(second.domNode, lines('Lat,Lon', downtown))
   await expect.poll(() => second.featureLayer?.graphics).toHaveLength(1)
   expect(first.featureLayer).toBe(null)
 })
 
-test('columns stand in the order of the areas, also where two have a field of the same name', () => {
+test('added columns are in the order of the layers, even if two of these have a field with the same name', () => {
   const layer = (...names: string[]) => ({
     ...districts,
     fields: names.map((fieldName) => ({ fieldName, label: `${fieldName} of ${names.length}` })),
@@ -98,7 +98,7 @@ test('columns stand in the order of the areas, also where two have a field of th
   expect(labels).toEqual(['NAME of 2', 'NUMBER of 2', 'SIZE of 3', 'OWNER of 3'])
 })
 
-test('columns that bear other names are chosen by hand', async () => {
+test('the user can select the columns with the coordinates if their titles are unknown', async () => {
   const widget = await open()
   await pick(lines('Hochwert;Rechtswert', '40,8136;-96,7026'))
   await told('Location fields are invalid')
@@ -112,11 +112,14 @@ test('columns that bear other names are chosen by hand', async () => {
   })
 })
 
-test.each([';', '\t'])('German headings are known, also with %j between them', async (separator) => {
-  const widget = await open()
-  await pick(lines(`Breite${separator}Laenge`, `40,8136${separator}-96,7026`))
-  await expect.poll(() => widget.featureLayer?.graphics).toHaveLength(1)
-})
+test.each([';', '\t'])(
+  'German column titles are recognized, also with %j as the separator',
+  async (separator) => {
+    const widget = await open()
+    await pick(lines(`Breite${separator}Laenge`, `40,8136${separator}-96,7026`))
+    await expect.poll(() => widget.featureLayer?.graphics).toHaveLength(1)
+  },
+)
 
 test.each([
   ['places.txt', 'Lat,Lon\n1,2', 'Only comma delimited files'],
@@ -125,14 +128,14 @@ test.each([
   ['a.csv', 'Lat,Lon\r\n\r\n\r\n', 'does not contain any records'],
   ['a.csv', 'Lat,Lon\n1,2\n3,4\n5,6', 'no more than 2 records'],
   ['a.csv', 'Lat,Lon\n1,"2', 'row 2 has an unclosed quotation mark'],
-])('%s with %j: %s', async (name, text, message) => {
+])('the file %s with the content %j is refused: %s', async (name, text, message) => {
   await open({ maxRowCount: '2' })
   await pick(text, name)
   await told(message)
   await expect.element(button('Select a CSV')).toBeEnabled()
 })
 
-test('an answer that is cut off at the limit of the service leaves no place out', async () => {
+test('if the service limits its response, all points still get their areas', async () => {
   const ask = globalThis.fetch
   const cutOff = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
     const response = await ask(address, options)
@@ -154,7 +157,7 @@ test('an answer that is cut off at the limit of the service leaves no place out'
   ])
 })
 
-test('places lie and are looked up right on a map of another system', async () => {
+test('points are located and looked up correctly on a map in another coordinate system', async () => {
   const spatialReference = new SpatialReference(32614)
   const map = new CorvaneMap(freshPage(), { center: new Point(-97, 41, 4326), zoom: 6, spatialReference })
   map.loadNow()
@@ -167,7 +170,7 @@ test('places lie and are looked up right on a map of another system', async () =
   expect([Math.round(x / 1000), Math.round(y / 1000)]).toEqual([693, 4521])
 })
 
-test('Clear stops a lookup, and its late answers change nothing', async () => {
+test('Clear stops a lookup, and late responses have no effect', async () => {
   const allAnswered = followRequests()
   const widget = await open({
     enrichLayers: [

@@ -2,11 +2,11 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 
 export interface EnrichField {
   fieldName: string
-  /** The title of the column that it becomes. */
+  /** The title of the added column. */
   label: string
 }
 
-/** A layer of areas, and what it adds to the places within them. */
+/** A layer of areas, and the fields that it adds to the points within them. */
 export interface EnrichLayer {
   id: string
   label: string
@@ -18,14 +18,14 @@ export default interface DarUzuzurConfig extends Record<string, unknown> {
   enrichLayers: EnrichLayer[]
   SymbolWithin: SymbolJSON
   SymbolOutside: SymbolJSON
-  /** The column that says whether a place lies in any area, and what it says. */
+  /** The column that says whether a point is within any area, and its two possible values. */
   intersectField: string
   valueIn: string
   valueOut: string
-  /** What the columns with the places may be called. */
+  /** Known titles for the columns with the coordinates. */
   latFields: string[]
   longFields: string[]
   maxRowCount: number | string
-  /** How many places are looked up at once. */
+  /** The number of points in each request. */
   cacheNumber: number | string
 }

@@ -19,7 +19,7 @@ const template = `
   <p data-attach-point="partNode" hidden></p>
 </li>`
 
-/** How far a layer's areas are known to the places, and what stopped it. */
+/** The progress of looking up the points in one layer, and the error if that fails. */
 export default class LookupLine extends Control<{ end: [] }> {
   private lookup: LayerQueryDetails | null = null
   private isRunning = false
@@ -71,7 +71,7 @@ export default class LookupLine extends Control<{ end: [] }> {
       const again = make('button', '', { type: 'button', textContent: loadingTexts.tryAgain })
       again.addEventListener('click', () => {
         void this.goOn(lookup, total, signal)
-        // The button is gone.
+        // The button that had the focus is gone.
         this.domNode.focus()
       })
       this.trouble = make('div', 'kesto-state-error-text', { role: 'alert' })

@@ -39,15 +39,15 @@ interface BadRecord {
   longitude: string
 }
 
-/** A run of six blanks is one, too. */
+/** Six spaces in a row are a separator, too. */
 const separators = [',', '\t', ' '.repeat(6), ';', '|']
 
 const webMercator = new SpatialReference(102100)
 
-/** Rows between which the page gets to draw and to listen. */
+/** After this many rows, the page gets a chance to redraw and respond to the user. */
 const part = 5000
 
-/** Shows the places of a file on the map, and gives each of them what the areas around it know. */
+/** Shows the rows of a file as points on the map, and adds the attributes of the areas that contain them. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'brightwell-widget-daruzuzur'
   static override defaults = defaults
@@ -59,7 +59,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private table: CsvTable | null = null
   private lines: LookupLine[] = []
-  /** What is done with the file at present. */
+  /** Cancels the current work on the file. */
   private work = new AbortController()
   private drops: Handle | null = null
   private selectButton = this.attached<HTMLButtonElement>('showFileDialogBtn')
@@ -78,7 +78,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const layers = itemsOf(map).flatMap(layersOf)
     const found = findLayersOnMap(config.enrichLayers.map(namesOf), layers, namesOf, map)
     this.lines = config.enrichLayers.map((layer, index) => {
-      // What the map has goes by the name and the address that it has there now.
+      // Use the layer's current name and URL on the map.
       const { label, url } = found[index] ?? layer
       const line = this.own(new LookupLine({ ...layer, label, url }, config, nls))
       line.placeAt(this.attached('widgetsResultsTableBody')).on('end', () => this._syncComplete())
@@ -103,7 +103,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.drops ??= this.takeDrops()
   }
 
-  /** What is on the map stays there, and the rest of a file is still looked up. */
+  /** The points stay on the map, and a lookup in progress continues. */
   override onClose(): void {
     this.drops?.remove()
     this.drops = null
@@ -117,7 +117,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // The file
 
-  /** Anywhere: beside the widget, the browser would leave the page for the file. */
+  /** Accepts files anywhere on the page, because the browser would otherwise leave the page to open them. */
   private takeDrops(): Handle {
     const onFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
       if (event.dataTransfer?.types.includes('Files')) handle(event)
@@ -125,7 +125,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const allow = onFiles((event) => event.preventDefault())
     const take = onFiles((event) => this._handleCSVDrop(event))
     return handles(
-      // A second tool of this kind may be open: the one that it falls on has it.
+      // If a second tool of this kind is open, the file goes to the one that it is dropped on.
       listen(this.domNode, 'drop', take),
       listen(document, 'dragenter', allow),
       listen(document, 'dragover', allow),
@@ -139,12 +139,12 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   fileSelected(): void {
     void this._processFiles([...(this.fileInput.files ?? [])])
-    // The same file can be chosen again.
+    // Allow the user to select the same file again.
     this.fileInput.value = ''
   }
 
   _handleCSVDrop(event: DragEvent): void {
-    // Another tool may have taken it.
+    // Another tool may have accepted the file already.
     if (event.defaultPrevented) return
     event.preventDefault()
     if (!this.isBusy) void this._processFiles([...(event.dataTransfer?.files ?? [])])
@@ -157,7 +157,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private set isBusy(isBusy: boolean) {
     this.selectButton.disabled = isBusy
     this.selectButton.classList.toggle('kesto-state-disabled', isBusy)
-    // Read out once it is there, not at every step.
+    // Screen readers announce the results when they are complete, not after each step.
     this.attached('results').ariaBusy = isBusy ? 'true' : null
   }
 
@@ -170,13 +170,13 @@ export default class Widget extends BaseWidget<typeof texts> {
       }
       const text = readText(await file.arrayBuffer())
       if (signal.aborted) return
-      // No text has it, but pictures and workbooks do, whatever they are called.
+      // Text files never contain this character, but images and workbooks do, whatever their names are.
       if (text.includes('\0')) this.refuse(this.nls.error.notCSVFile)
       else await this._processCSVData(text)
     })
   }
 
-  /** Ends what was under way; the file that is taken now has the widget to itself. */
+  /** Cancels the previous task and starts another one. If that fails, shows the error. */
   private async attempt(task: (signal: AbortSignal) => Promise<void>): Promise<void> {
     const signal = this.begin()
     this.isBusy = true
@@ -228,7 +228,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.attached('columnsNode').hidden = false
   }
 
-  // The places
+  // The points
 
   private plotAgain(): void {
     const { table } = this
@@ -240,7 +240,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { signal } = work
     if (!this.latitude.value || !this.longitude.value) {
       this.clearCSVResults()
-      // Who knows the file can say which they are.
+      // Let the user select the columns.
       this.table = table
       this.attached('columnsNode').hidden = false
       this.tell(nls.error.invalidCoord, this.latitude.value ? this.longitude : this.latitude)
@@ -249,7 +249,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const results = this.attached('results')
     results.hidden = false
     results.scrollIntoView({ block: 'nearest' })
-    // A button that is disabled loses the focus.
+    // The button loses the focus when it is disabled.
     if ([document.body, this.selectButton].includes(document.activeElement as HTMLElement))
       results.focus({ preventScroll: true })
     this.say('resultsLoading', nls.results.csvLoaded, table.length)
@@ -301,14 +301,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  // What the areas know
+  // Looking up areas
 
   private _enrichData(points: Graphic[]): void {
     for (const line of this.lines) line.start(points, this.work.signal)
     if (!this.lines.length) this._syncComplete()
   }
 
-  /** One of the lookups has come to its end, or can't go on. */
+  /** Called when a lookup has finished or failed. */
   private _syncComplete(): void {
     if (this.lines.some(({ state }) => state === 'processing')) return
     this.isBusy = false
@@ -321,7 +321,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void CSVUtils.exportCSVFromFeatureLayer(this.nls.savingCSV, featureLayer!, { fromClient: true, datas })
   }
 
-  // What the user is told
+  // Messages
 
   showErrorTable(): void {
     const [button, list] = [this.attached('enrichErrors'), this.attached('enrichErrorsList')]
@@ -378,7 +378,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.tell(message)
   }
 
-  /** Then it goes on at a control of the form. */
+  /** Shows a message. When it is closed, the focus returns to a control of the form. */
   private tell(message: string, next: HTMLElement = this.selectButton): void {
     next.focus()
     new Message({ text: message })

@@ -11,18 +11,18 @@ import Query from 'corvane/tasks/query'
 import type { EnrichLayer } from './DarUzuzurConfig'
 
 interface Options {
-  /** How many places are asked for at once. */
+  /** The number of points in each request. */
   batchSize: number
   intersectField: string
   valueIn: string
 }
 
-/** Gives places what the areas around them know, as far as it has come. */
+/** Adds the attributes of a layer's areas to the points within them, and keeps track of the progress. */
 export default class LayerQueryDetails {
   requestComplete = 0
-  /** A place in two areas counts twice. */
+  /** A point in two areas counts twice. */
   numberOfHits = 0
-  /** Whether the service has kept none of the areas back. */
+  /** False if the service has more areas than it returned. */
   isWhole = true
 
   constructor(
@@ -35,7 +35,7 @@ export default class LayerQueryDetails {
     return this.requestComplete === this.points.length
   }
 
-  /** One batch after the other; after a failure it goes on where it was. */
+  /** Looks up the points in batches. After a failure, the next call continues where it stopped. */
   async run(signal: AbortSignal, onProgress: () => void): Promise<void> {
     while (!this.isComplete()) {
       const start = this.requestComplete

@@ -1,10 +1,10 @@
 import { lngLatToXY, xyToLngLat } from 'corvane/geometry/webMercatorUtils'
 import { coordinatesIn } from 'rules/places/table'
 
-/** Why a row has no place. */
+/** Why a row has no location. */
 export type Issue = 'missing' | 'noNumber' | 'nowhere'
 
-/** Where a row lies, in web Mercator, by the texts of its latitude (y) and longitude (x). */
+/** The location of a row in Web Mercator, from the texts of its latitude (y) and longitude (x). */
 export default function locate(
   latitude: string | undefined,
   longitude: string | undefined,
@@ -14,7 +14,7 @@ export default function locate(
   if (typeof coordinates === 'string') return coordinates
   const [x, y] = coordinates
   const [east, north] = isInDegrees ? [x, y] : xyToLngLat(x, y, true)
-  // The poles lie infinitely far away.
+  // In Web Mercator, the poles are infinitely far away.
   if (!(Math.abs(east) <= 180 && Math.abs(north) < 90)) return 'nowhere'
   return isInDegrees ? lngLatToXY(x, y) : [x, y]
 }

@@ -10,10 +10,10 @@ import type { EnrichField } from './DarUzuzurConfig'
 import type texts from './nls/strings.json'
 
 export const idField = '__OBJECTID'
-/** Always empty; programs that read the file may count on its column. */
+/** This column is always empty, but programs that read exported files may rely on it. */
 export const spareField = 'Out'
 
-/** What the places get from the areas: of fields with the same name, the first gives the title and the place. */
+/** The fields that the layers add to the points. Of those with the same name, the first sets title and position. */
 export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
   const fields = enrichLayers.flatMap(({ fields }) => fields)
   const isFirst = ({ fieldName }: EnrichField, index: number) =>
@@ -21,12 +21,12 @@ export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
   return fields.filter(isFirst)
 }
 
-/** What is known of a place, with the file's own texts. */
+/** A point's attributes, with the original texts of the file. */
 export function writtenOf({ attributes }: Graphic, table: CsvTable): Record<string, unknown> {
   return { ...attributes, ...table.textsOf(Number(attributes[idField]) - 1) }
 }
 
-/** The layer of a file's places. */
+/** Creates a layer with the points of a file. */
 export default function makeLayer(
   points: Graphic[],
   table: CsvTable,
@@ -67,7 +67,7 @@ export default function makeLayer(
   return layer
 }
 
-/** What only the programs that made a table know the meaning of. */
+/** Fields that only have a meaning for the software that created the data. */
 const hidden = /^(stretched value|[ft]node_|[lr]?poly_|subclass_?|rings_n?ok|(?!.*_i.).*_i)$/i
 
 function describe(

@@ -16,7 +16,7 @@ export interface LayerItem {
   label: string
   url: string
   children: FieldItem[]
-  /** Both only once the layer's service has described it. */
+  /** Both are set once the layer's service has described it. */
   geometryType?: string
   visible?: boolean
 }
@@ -30,7 +30,7 @@ export interface ServiceItem {
   visible?: boolean
 }
 
-/** The web map's layers, as far as it knows them itself. */
+/** The web map's layers, without descriptions by their services. */
 export function itemsOf({ itemInfo }: CorvaneMap): (LayerItem | ServiceItem)[] {
   const { operationalLayers = [] } = (itemInfo?.itemData ?? {}) as WebMapJSON
   return operationalLayers.flatMap((entry) => itemOf(entry) ?? [])

@@ -1,6 +1,6 @@
 import type texts from './nls/strings.json'
 
-/** A sign for how far something is, for screen readers a word. */
+/** Shows a state as an icon, and as a word for screen readers. */
 export default function showState(
   node: HTMLElement,
   state: keyof typeof texts.states,

@@ -36,7 +36,7 @@ async function told(text: string): Promise<void> {
 
 const choose = (text: string) => userEvent.selectOptions(page.getByLabelText(nls.chooseALayer).first(), text)
 
-test('only what the map shows can be chosen, and one at a time', async () => {
+test('only a single feature that is visible on the map can be selected', async () => {
   const { map, widget } = await open()
   const signs = map.getLayer('signs') as FeatureLayer
   const { features } = await signs.queryFeatures({ where: '1=1', returnGeometry: true })
@@ -48,7 +48,7 @@ test('only what the map shows can be chosen, and one at a time', async () => {
   click(map, at)
   await told(nls.noFeatureSelected)
   signs.setDefinitionExpression(null)
-  // From far away many lie below a pointer.
+  // When zoomed out, a click hits several features.
   await map.setLevel(8)
   click(map, at)
   await told(nls.manyFeaturesSelected)
@@ -62,7 +62,7 @@ test('only what the map shows can be chosen, and one at a time', async () => {
   await told(nls.noFeatureSelected)
 })
 
-test('a service that fails is told of, and so is a layer that the map doesn’t have', async () => {
+test('a message appears if a service fails, or if the map lacks a layer', async () => {
   const gone = { ...config.layers![0]!, id: 'gone', label: 'Gone', alias: 'Gone', url: `${services}/gone` }
   const { map, widget } = await open({ layers: [...config.layers!, gone] })
   await expect.element(page.getByText('Not on this map: Gone')).toBeVisible()
@@ -80,7 +80,7 @@ test('a service that fails is told of, and so is a layer that the map doesn’t 
   await told(nls.errorMapService)
 })
 
-test('what the web map itself holds is reported like any other layer', async () => {
+test('features that are stored in the web map can be reported like any others', async () => {
   const part = (geometryType: string, geometry: object) => ({
     layerDefinition: {
       geometryType: `corvaneGeometry${geometryType}`,
@@ -108,7 +108,7 @@ test('what the web map itself holds is reported like any other layer', async () 
   await expect.poll(() => widget.selectFeatureDialog.infoWindowContent).toBeTruthy()
 })
 
-test('another tab begins anew, and a closed widget has let go of the map', async () => {
+test('switching tabs resets the form, and a closed widget no longer takes clicks on the map', async () => {
   const { map, widget } = await open()
   const { addPoint } = jsapi.toolbars.draw
   expect(map.showInfoWindowOnClick).toBe(false)
@@ -130,7 +130,7 @@ test('another tab begins anew, and a closed widget has let go of the map', async
   expect(tool._geometryType).toBe('point')
 })
 
-test('without layers of this map it offers what its settings page shows', async () => {
+test('if the configured layers aren’t on this map, the map’s own layers are listed', async () => {
   const counties = {
     ...config.layers![0]!,
     label: 'Counties',
@@ -143,7 +143,7 @@ test('without layers of this map it offers what its settings page shows', async 
   expect(offered).not.toContain('Counties')
 })
 
-test('without a service it says so', async () => {
+test('a message appears if no service is configured', async () => {
   await open({ vqsUrl: '' })
   await expect.element(page.getByText(nls.noService)).toBeVisible()
 })

@@ -13,7 +13,7 @@ const template = `
   <p role="status" hidden data-attach-point="sendingNode">\${nls.sending}</p>
 </div>`
 
-/** An error is drawn on the map. */
+/** Reports an error that the user draws on the map. */
 export default class DrawErrorDialog extends ReportDialog {
   protected tab = { title: this.options.nls.draw, event: 'draw-end' as const }
 
@@ -37,7 +37,7 @@ export default class DrawErrorDialog extends ReportDialog {
     this.drawBox.startup()
   }
 
-  /** Each drawing begins with the choice of a tool. */
+  /** Does nothing, because the user first has to select a drawing tool. */
   override arm(): void {}
 
   override disarm(): void {

@@ -12,12 +12,12 @@ import type ReportConfig from './ReportConfig'
 
 export interface FormOptions extends Pick<ReportConfig, 'includeReportedBy' | 'defaultUserName' | 'vqsUrl'> {
   nls: typeof texts
-  /** The tab that it belongs to; each has errors of its own to choose from. */
+  /** The title of the form's tab. Each tab has its own list of errors. */
   title: string
   portalUrl: string
   layerName: string
   sessionId: number
-  /** The feature that is wrong, or what was drawn. */
+  /** The feature with the error, or the shape that was drawn. */
   graphic: Graphic
 }
 
@@ -41,14 +41,14 @@ const template = `
   <div class="vqs-buttons"><button type="submit" class="kesto-btn">\${nls.reportButton}</button></div>
 </form>`
 
-/** What somebody says of an error: it stands in the map's pop-up window, at the place. */
+/** The form to describe an error. It is in a pop-up at the error's location. */
 export default class InfoWindowContent extends Control<{ 'report-submit': [ReviewerAttributes]; left: [] }> {
   reviewerAttributes = new ReviewerAttributes()
-  /** On its way: what was typed is needed again if it doesn't arrive. */
+  /** The report is being sent. If that fails, the form is needed again. */
   isSent = false
-  /** A try that failed may have arrived all the same. */
+  /** A failed attempt may have reached the service anyway. */
   isUnsure = false
-  /** Whoever wrote it has signed out: it waits for them, and nobody else gets to see it. */
+  /** The author has signed out. The report is kept for them, and no one else gets to see it. */
   isLeft = false
   onReportSubmit = this.hook<[record: ReviewerAttributes]>('report-submit')
 
@@ -56,9 +56,9 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
   #notes = this.attached<HTMLTextAreaElement>('notesNode')
   #severity = this.attached<HTMLSelectElement>('severityNode')
   #reportedBy = this.attached<HTMLInputElement>('reportedByNode')
-  /** From the first word on, until it has arrived or is given up. */
+  /** Keeps the report from the first input on, until it has been sent or is discarded. */
   #kept: Kept | null = null
-  /** Who was signed in when it was written or, later, sent. */
+  /** The user who was signed in when the report was written or, later, sent. */
   #userId: string | undefined
 
   constructor(private options: FormOptions) {
@@ -78,11 +78,11 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
       this.#submit()
     })
     this.listen(this.domNode, 'input', () => this.#keep())
-    // What was drawn for it took work, too.
+    // Keep a drawn shape even before anything is entered.
     if (title === nls.draw) this.#keep()
   }
 
-  /** As it can be sent, also from another page. */
+  /** The report as it can be sent, even by another page. */
   get report(): Omit<KeptReport, 'user' | 'address'> {
     const { graphic, title, nls } = this.options
     return {
@@ -100,7 +100,7 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
     super.destroy()
   }
 
-  /** The service has it: it waits for nobody any more. */
+  /** The service has the report, so it no longer has to be kept. */
   arrived(): void {
     this.#kept?.remove()
     this.destroy()
@@ -110,7 +110,7 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
     this.#status.focus({ preventScroll: true })
   }
 
-  /** Marks what is missing, and goes there. */
+  /** Marks missing fields, and moves the focus to the first one. */
   isFormValid(): boolean {
     const fields = [this.#status, this.#notes, this.#reportedBy]
     for (const field of fields) {
@@ -152,7 +152,7 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
     return record
   }
 
-  /** Nobody who isn't signed in has a name to give. */
+  /** The name in the report. If it comes from the sign-in, it is missing for users who aren't signed in. */
   #reporter(): string | undefined {
     const { includeReportedBy, defaultUserName } = this.options
     if (includeReportedBy === 'default') return defaultUserName

@@ -1,13 +1,13 @@
-/** How the form learns who reports: from the sign-in, from the configuration, or by asking. */
+/** Where the name in a report comes from: the sign-in, the configuration, or a field in the form. */
 export type ReportedBy = 'logon' | 'default' | 'user'
 
-/** A layer of the web map that errors may be reported in. */
+/** A layer of the web map for which users can report errors. */
 export interface ReportLayer {
   /** Its title in the web map. */
   label: string
-  /** Its id there. */
+  /** Its ID there. */
   id: string
-  /** What people choose it by, and what a report names. */
+  /** The layer's name in the list and in reports. */
   alias: string
   show: boolean
   layerType: string
@@ -15,7 +15,7 @@ export interface ReportLayer {
 }
 
 export default interface ReportConfig extends Record<string, unknown> {
-  /** The review extension of a map service. */
+  /** The URL of a map service's review extension. */
   vqsUrl?: string
   sessionID?: number | string
   layers?: ReportLayer[]

@@ -24,38 +24,38 @@ export interface DialogOptions {
   nls: typeof texts
   map: CorvaneMap
   portalUrl: string
-  /** Where the form stands, in the place of the map's own pop-ups. */
+  /** The pop-up for the form, which replaces the map's own. */
   popup: Popup
-  /** The forms that come after the one that stands there, and what shows them. */
+  /** The forms that are waiting until the current one is closed, with functions to show them. */
   waiting: Map<InfoWindowContent, () => void>
 }
 
 interface Events {
-  /** The form shows, and the map has to be free for it. */
+  /** The form has opened, and needs room on the map. */
   'select-feature': []
   'draw-end': []
-  /** It is gone again; whoever took another tool since that time goes on with it. */
+  /** The form has closed. Tools that were activated after this time keep the map's clicks. */
   'info-window-hide': [time: number]
   message: [message: string, title: string]
   error: [message: string, failure?: Error]
 }
 
-/** What both ways of reporting have in common: the choice of a layer, the form at the place, and the writing. */
+/** The common part of both ways to report an error: select a layer, fill in the form at the location, and send it. */
 export default abstract class ReportDialog extends Control<Events> {
-  /** The form that shows. */
+  /** The open form. */
   infoWindowContent: InfoWindowContent | null = null
   selectLayer = this.attached<HTMLSelectElement>('selectLayer')
 
-  /** The tab's title, and what tells that its form shows. */
+  /** The tab's title, and the event to fire when its form opens. */
   protected abstract readonly tab: { title: string; event: 'select-feature' | 'draw-end' }
   private layers: OfferedLayer[]
   #url = ''
   #sessionId = 1
   #hold: Handle | null = null
-  /** While the form shows, a click beside it opens nothing in its place. */
+  /** While the form is open, clicks on the map don't open other pop-ups in its place. */
   #clicks: Clicks | null = null
   #shownAt = 0
-  /** Reports on their way. */
+  /** The number of reports that are being sent. */
   #sending = 0
 
   constructor(
@@ -80,29 +80,29 @@ export default abstract class ReportDialog extends Control<Events> {
     this.#sessionId = Number.isNaN(session) ? 1 : session
   }
 
-  /** Begins anew, with no layer. */
+  /** Starts again, without a layer. */
   reset(): void {
     this.selectLayer.value = ''
     this.chooseLayer()
   }
 
-  /** Takes the map's clicks, if there is a layer to report in; tools that were taken since the time go first. */
+  /** Takes the map's clicks if a layer is selected. Tools that were activated after `time` have priority. */
   abstract arm(time?: number): void
   abstract disarm(): void
-  /** The chosen layer, whether it is in the map or not. */
+  /** Updates the dialog for the selected layer. Undefined if none is selected, or if the map lacks it. */
   protected abstract showLayer(layer: ReportLayer | undefined): void
 
   protected get layer(): OfferedLayer | undefined {
-    // Below the choice of none; layers of several maps may have the same id.
+    // Use the index, because layers of different maps may have the same ID. The first option stands for no layer.
     return this.layers[this.selectLayer.selectedIndex - 1]
   }
 
-  /** What the map draws of the chosen layer: one that the web map itself holds may have several parts. */
+  /** The selected layer on the map. If its features are stored in the web map, it may consist of several layers. */
   protected get drawn(): Layer[] {
     const { layer, options } = this
     const { map } = options
     const { entry } = layer ?? {}
-    // Without a web map the id is all there is.
+    // Without a web map, only the ID is known.
     const id = entry?.id ?? (map.itemInfo ? '' : (layer?.id ?? ''))
     const parts = entry?.featureCollection?.layers ?? []
     return [id, ...parts.map((part) => part.id ?? '')].flatMap((one) => map.getLayer(one) ?? [])
@@ -115,7 +115,7 @@ export default abstract class ReportDialog extends Control<Events> {
     if (!isThere) this.emit('error', this.options.nls.errorMapService)
   }
 
-  /** Asks what is wrong with a feature or a place, and writes that. */
+  /** Opens the form for a feature or location, and sends the report. */
   protected report(graphic: Graphic, time?: number): void {
     const { config, nls, portalUrl, popup, waiting } = this.options
     const { includeReportedBy, defaultUserName } = config
@@ -138,7 +138,7 @@ export default abstract class ReportDialog extends Control<Events> {
     this.#show(form, graphic, time)
   }
 
-  /** One form after the other: what is being typed comes first. */
+  /** Shows a form. If another one is open, waits until the user has finished that. */
   #show(form: InfoWindowContent, graphic: Graphic, time = performance.now()): void {
     const { popup, map, nls, waiting } = this.options
     if (popup.isShowing) {
@@ -161,25 +161,25 @@ export default abstract class ReportDialog extends Control<Events> {
     this.emit(this.tab.event)
   }
 
-  /** Somebody may have moved on since. */
+  /** The user may have moved the map in the meantime. */
   #bringIntoView(place: Point): void {
     const { map, popup } = this.options
     if (!map.extent.contains(place)) void map.centerAt(place).then(() => popup.reposition())
   }
 
-  /** However it went: without a report, the form goes with it. */
+  /** Called when the pop-up has closed. Destroys the form, unless its report is being sent. */
   #hidden(): void {
     const { popup, waiting, map } = this.options
     const form = this.infoWindowContent
-    // The other way of reporting may have shown the next one by now.
+    // The dialog of the other tab may have opened the next form by now.
     if (!form || popup.isShowing) return
     this.infoWindowContent = null
-    // The window ends what stands in it when something else comes.
+    // The pop-up destroys its content when it gets new content.
     if (form.isSent) form.domNode.remove()
     else {
       const { report, isLeft } = form
       form.destroy()
-      // What was written is offered on the map: the escape key is easily pressed once too often.
+      // If the user has written something, offer it on the map, because it is easy to press Escape by mistake.
       if (report.attributes.notes && !isLeft && !map.destroyed) this.#offer(report)
     }
     const time = this.#clicks?.areMine ? performance.now() : this.#shownAt
@@ -213,7 +213,7 @@ export default abstract class ReportDialog extends Control<Events> {
     } catch (error) {
       form.isSent = false
       form.isUnsure = true
-      // The next page sends it.
+      // The next page sends the report.
       if (form.isLeft || map.destroyed) return
       if (this.destroyed) {
         const { report } = form
@@ -221,7 +221,7 @@ export default abstract class ReportDialog extends Control<Events> {
         this.#offer(report, error as Error)
         return
       }
-      // What was typed comes back for another try, after what is being typed now.
+      // Show the form again for another attempt, once the user has finished the current one.
       this.#show(form, graphic, time)
       this.emit('error', (error as Error).message || nls.errorReportMessage, error as Error)
     } finally {
@@ -239,7 +239,7 @@ export default abstract class ReportDialog extends Control<Events> {
   }
 }
 
-/** Where the form points to. */
+/** The point that the form's pop-up points to. */
 export function anchorOf(geometry: Geometry): Point {
   if (geometry instanceof Point) return geometry
   return (geometry instanceof Polygon && geometry.getCentroid()) || geometry.getExtent()!.getCenter()

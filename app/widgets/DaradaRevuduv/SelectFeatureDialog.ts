@@ -19,18 +19,18 @@ const template = `
   <p role="status" hidden data-attach-point="sendingNode">\${nls.sending}</p>
 </div>`
 
-/** Milliseconds that a service has to say what lies at a place. */
+/** Milliseconds to wait for a service to return the features at a location. */
 const patience = 20_000
-/** Pixels around a click: a finger hits less well. */
+/** The tolerance in pixels around a click. Fingers are less accurate. */
 const [reachOfMouse, reachOfFinger] = [3, 12]
 const reachInLayer = 10
 
-/** The feature that is wrong is chosen on the map. */
+/** Reports an error in a feature that the user selects on the map. */
 export default class SelectFeatureDialog extends ReportDialog {
   protected tab = { title: this.options.nls.select, event: 'select-feature' as const }
-  /** Takes the clicks, as long as no other tool draws on the map. */
+  /** Takes the map's clicks, as long as no other tool does. */
   #tool: DrawBox
-  /** Ends when nobody waits for the feature any more. */
+  /** Cancels the search for the clicked feature. */
   #asking: AbortController | null = null
 
   constructor(options: DialogOptions) {
@@ -107,7 +107,7 @@ export default class SelectFeatureDialog extends ReportDialog {
     this.report(feature, time)
   }
 
-  /** Of a map service's features only the topmost is meant. */
+  /** The features at a point. Of a map service, only the topmost one counts. */
   async #featuresAt(point: Point, { url }: ReportLayer): Promise<Graphic[]> {
     const { map } = this.options
     const [layer] = this.drawn
@@ -120,10 +120,10 @@ export default class SelectFeatureDialog extends ReportDialog {
       const answers = await Promise.all(ownLayers.map((one) => one.queryFeatures(query)))
       return answers.flatMap(({ features }) => features)
     }
-    // What the map hides can't be meant.
+    // Leave out what is hidden on the map.
     const service = layer instanceof OrluneDynamicMapServiceLayer ? layer : null
     const layerIds = service?.visibleLayers.filter((sublayer) => sublayer >= 0) ?? null
-    // An empty list would stand for all of them.
+    // An empty list would mean all sublayers.
     if (service?.loaded && !layerIds?.length) return []
     const parameters = Object.assign(new IdentifyParameters(), {
       returnGeometry: true,

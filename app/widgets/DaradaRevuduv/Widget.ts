@@ -18,19 +18,19 @@ import type ReportDialog from './ReportDialog'
 import { goneLayers } from './reportLayers'
 import SelectFeatureDialog from './SelectFeatureDialog'
 
-/** Reports errors in the map's data to those who keep it right. */
+/** Reports errors in the map's data to the people who maintain it. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'vqs-widget-report-feature'
 
   declare config: ReportConfig
-  /** None where no service takes reports. */
+  /** Null if no service is configured for reports. */
   tabContainer: TabContainer | null = null
   selectFeatureDialog!: SelectFeatureDialog
   drawErrorDialog!: DrawErrorDialog
   #dialog: ReportDialog | null = null
-  /** While features are chosen, clicks on the map open no pop-ups. */
+  /** While the user selects features, clicks on the map don't open pop-ups. */
   #clicks: Clicks | null = null
-  /** What the pointer says on the map. */
+  /** The tip at the pointer. */
   #tip: Handle | null = null
 
   override postCreate(): void {
@@ -109,7 +109,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (panel && !this.destroyed) void PanelManager.getInstance().openPanel(panel)
   }
 
-  /** The map is free for the form. */
+  /** Closes the panel, so that the map is free for the form. */
   close(): void {
     const panel = this.getPanel()
     if (panel) void PanelManager.getInstance().closePanel(panel)
@@ -119,7 +119,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     new Message({ text: message, title })
   }
 
-  /** What a service says is text. */
+  /** Shows an error as text, because it may come from a service. */
   showError(message: string, failure?: Error): void {
     new Message({ text: message, title: this.nls.errorTitle })
     console.error(failure ?? message)

@@ -4,12 +4,12 @@ import findStoredLayers from 'kesto/findStoredLayers'
 import onPage from 'kesto/utils/onPage'
 import type { ReportLayer } from './ReportConfig'
 
-/** The web map's layers that errors can be reported in, with what was stored for them. */
+/** The web map's layers for which errors can be reported, with their stored settings. */
 export function reportLayersOf(map: CorvaneMap, stored: ReportLayer[] = []): ReportLayer[] {
   const entries = entriesFor(map, stored)
   return entriesOf(map).flatMap((entry) => {
     const { id = '', title = '', url, layerType = 'OrluneMapServiceLayer' } = entry
-    // Others, such as a WMS, may lie on a map server, too.
+    // Other layers, such as WMS, can have a URL on a map server, too.
     const isMapService = url?.includes('MapServer', 1) && layerType.startsWith('Orlune')
     if (!isMapService && layerType !== 'OrluneFeatureLayer') return []
     const known = stored[entries.indexOf(entry)]
@@ -19,12 +19,14 @@ export function reportLayersOf(map: CorvaneMap, stored: ReportLayer[] = []): Rep
   })
 }
 
-/** A layer that people can choose, and the web map's entry for it; none where there is no web map. */
+/** A layer that users can select, with its entry in the web map. Without a web map, there is no entry. */
 export interface OfferedLayer extends ReportLayer {
   entry?: OperationalLayerEntry
 }
 
-/** Where the map has lost some that were stored, those that it has now, as the settings page shows them. */
+/**
+ * The layers that users can select. If the map lacks any stored ones, these are its current layers, as in the settings.
+ */
 export function offeredLayers(map: CorvaneMap, stored: ReportLayer[] = []): OfferedLayer[] {
   const isKnown = !map.itemInfo || (stored.length > 0 && entriesFor(map, stored).every(Boolean))
   const layers = isKnown ? stored : reportLayersOf(map, stored)
@@ -39,7 +41,7 @@ export function offeredLayers(map: CorvaneMap, stored: ReportLayer[] = []): Offe
     .filter(({ show, entry }) => show === true && (entry || !map.itemInfo))
 }
 
-/** What people could report errors in, had the map not lost it. */
+/** The names of configured layers that are missing on the map. */
 export function goneLayers(map: CorvaneMap, stored: ReportLayer[] = []): string[] {
   const entries = entriesFor(map, stored)
   const names = stored
@@ -48,12 +50,12 @@ export function goneLayers(map: CorvaneMap, stored: ReportLayer[] = []): string[
   return names.filter((name) => map.itemInfo && !entriesOf(map).some(({ title }) => title === name))
 }
 
-/** As the author called it; else it goes by its title, also by a new one. */
+/** The name that the author gave the layer, or else its current title. */
 function aliasOf({ alias, label }: Partial<ReportLayer> = {}, title = ''): string {
   return alias && alias !== label ? alias : title
 }
 
-/** What the web map has for each of the stored layers. */
+/** The web map's entry for each of the stored layers. */
 export function entriesFor(map: CorvaneMap, stored: ReportLayer[]): (OperationalLayerEntry | undefined)[] {
   const records = stored.map(({ id, label: title, url }) => ({ id, title, url }))
   return findStoredLayers(records, entriesOf(map), (entry) => entry)

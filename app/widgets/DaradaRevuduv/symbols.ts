@@ -9,7 +9,7 @@ const line = (alpha: number, width: number) => ({
   width,
 })
 
-/** How what is reported is drawn. */
+/** The symbols for reported features and shapes. */
 export const pointSymbol = fromJson({
   type: 'corvaneSMS',
   style: 'corvaneSMSCircle',

@@ -10,7 +10,7 @@ config.defaults.geocodeService = `${services}/server/rest/services/World/Geocode
 test.each([
   ['of the portal', {}, 'corvaneKilometers'],
   ['that is configured', { routeOptions: { directionsLengthUnits: 'corvaneMiles' } }, 'corvaneMiles'],
-])('lengths are in the unit %s, and a town is a stop by its whole name', async (_, options, unit) => {
+])('lengths use the unit %s, and a town is added as a stop with its full name', async (_, options, unit) => {
   const map = await openWebMap('monuments')
   const appConfig = { portalUrl: `${services}/portal` }
   const widget = await openWidget<Widget>('Directions', { map, appConfig, config: options })

@@ -1,7 +1,7 @@
 export interface DirectionsConfig extends Record<string, unknown> {
-  /** The address of a route layer; without it the portal's. */
+  /** The URL of a route layer. By default, the portal's is used. */
   routeTaskUrl?: string
-  /** A routing utilities service that knows the travel modes. */
+  /** The URL of a routing utilities service, which provides the travel modes. */
   travelModesUrl?: string
   trafficLayerUrl?: string
   routeOptions?: {
@@ -16,7 +16,7 @@ export interface DirectionsConfig extends Record<string, unknown> {
     minCharacters?: number
     /** Milliseconds. */
     searchDelay?: number
-    /** Only the first counts; without its address the portal's. */
+    /** Only the first one is used. If it has no URL, the portal's geocoder is used. */
     geocoders?: { url?: string; placeholder?: string }[]
   }
 }

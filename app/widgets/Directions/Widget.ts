@@ -20,19 +20,19 @@ interface GeocoderDescription {
   singleLineAddressField?: { name?: string }
 }
 
-/** Milliseconds that the geocoding service has to describe itself. */
+/** Milliseconds to wait for the geocoding service's description. */
 const patience = 10_000
 
-/** The way from place to place, on the map and in words. */
+/** Finds routes, and shows them on the map and as directions. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-directions'
 
   declare config: DirectionsConfig
-  /** There once its services are known. */
+  /** Null until its services are known. */
   _directionsControl: Directions | null = null
-  /** Whether clicks on the map are to add stops while the widget is open. */
+  /** Whether clicks on the map add stops while the widget is open. */
   _active = true
-  /** Shared by all who wait for the control. */
+  /** Shared by all callers that are waiting for the control. */
   _controlRequest: Promise<Directions> | null = null
   #settle: { resolve(control: Directions): void; reject(reason: unknown): void } | null = null
   #hasFailed = false
@@ -76,7 +76,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.refuse(new Error('The directions were closed.'))
   }
 
-  /** The control, for widgets that find ways with it. Rejects when its services can't be reached. */
+  /** The control, for other widgets that find routes with it. Rejects if its services can't be reached. */
   getDirectionsControl(): Promise<Directions> {
     if (this._directionsControl) return Promise.resolve(this._directionsControl)
     this._controlRequest ??= new Promise((resolve, reject) => {
@@ -150,32 +150,32 @@ export default class Widget extends BaseWidget<typeof texts> {
           name: serviceDescription ?? '',
           singleLineFieldName: singleLineAddressField?.name ?? '',
           outFields: ['*'],
-          // Who looks for a hospital wants the one in town.
+          // Prefer nearby results, for example if the user is looking for a hospital.
           localSearchOptions: { minScale: 300_000, distance: 50_000 },
           placeholder: geocoderOptions.geocoders?.[0]?.placeholder || usualPlaceholder,
         },
       ],
     }
-    // What isn't configured is left to the search.
+    // Leave out what isn't configured, so that the search uses its own defaults.
     return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
   }
 
   private build(options: DirectionsOptions): void {
     const place = make('div')
     this.attached('directionController').replaceChildren(place)
-    // Who went on to another tool meanwhile has the map's clicks there.
+    // If the user has switched to another tool in the meantime, that one keeps the map's clicks.
     const isElsewhere = areClicksTaken(this.map, this.wantedAt)
     const mapClickActive = this.state === 'active' && !this.isHidden && !isElsewhere
     const control = this.own(new Directions({ ...options, mapClickActive }, place))
     this._directionsControl = control
     control.on('directions-finish', ({ result }) => this._onDirectionsFinish(result))
-    // A way that is found after the widget was closed waits there, and so does the map.
+    // If the widget was closed before the route was found, don't move the map.
     around(control, 'zoomToFullRoute', (zoom) => async () => {
       if (this.state !== 'closed') await zoom()
     })
     control.on('map-click-active', ({ mapClickActive }) => {
       this._active = mapClickActive
-      // It takes the clicks by itself when its service is back.
+      // The control takes the clicks by itself when its service is available again.
       if (mapClickActive && this.isHidden) this._deactivateDirections()
     })
     control.startup()
@@ -189,9 +189,9 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // Clicks on the map
 
-  /** Tools that were taken since the time keep the map's clicks. */
+  /** Takes the map's clicks, unless another tool was activated after `time`. */
   _show(time = performance.now()): void {
-    // The click that shows it goes on to the header, and makes that the active widget.
+    // Wait, because the click that opens the widget also reaches the header, and makes that the active widget.
     setTimeout(() => {
       if (this.destroyed || this.isHidden || areClicksTaken(this.map, time)) return
       this.widgetManager.activateWidget(this)
@@ -203,7 +203,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this._directionsControl?.mapClickActive === false) this._directionsControl.activate()
   }
 
-  /** Until the widget is shown again. */
+  /** Releases the map's clicks until the widget is shown again. */
   _deactivateDirections(): void {
     const { _active } = this
     if (this._directionsControl?.mapClickActive) this._directionsControl.deactivate()

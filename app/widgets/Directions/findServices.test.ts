@@ -22,7 +22,7 @@ afterEach(() => {
 it.each([
   [{}, self, ofPortal],
   [{ geocoderOptions: { geocoders: [{ url: '', placeholder: 'Where' }] } }, self, ofPortal],
-  // Another service's travel modes mean nothing to a configured one.
+  // The portal's travel modes don't apply to another route service.
   [{ routeTaskUrl: 'own/route' }, self, { route: 'own/route', geocoder: 'portal/places' }],
   [
     { geocoderOptions, travelModesUrl: 'own/modes' },
@@ -32,16 +32,19 @@ it.each([
   [{}, {}, { geocoder: 'page/places' }],
   [{}, null, { geocoder: 'page/places' }],
   [{ geocoderOptions }, null, { geocoder: 'own/places' }],
-])('with %o and a portal that says %o it uses %o', async (configured, answer, expected) => {
-  config.defaults.geocodeService = 'page/places'
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const ask = vi.spyOn(portalUtils, 'getPortalSelfInfo')
-  if (answer) ask.mockResolvedValue(answer as PortalSelf)
-  else ask.mockRejectedValue(new Error('No portal today'))
-  expect(await findServices(configured, 'portal')).toEqual(expected)
-})
+])(
+  'the configuration %o and the portal’s description %o result in the services %o',
+  async (configured, answer, expected) => {
+    config.defaults.geocodeService = 'page/places'
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const ask = vi.spyOn(portalUtils, 'getPortalSelfInfo')
+    if (answer) ask.mockResolvedValue(answer as PortalSelf)
+    else ask.mockRejectedValue(new Error('No portal today'))
+    expect(await findServices(configured, 'portal')).toEqual(expected)
+  },
+)
 
-it('leaves the portal alone when everything is configured', async () => {
+it('doesn’t send a request to the portal if everything is configured', async () => {
   const ask = vi.spyOn(portalUtils, 'getPortalSelfInfo')
   const found = await findServices({ routeTaskUrl: 'own/route', geocoderOptions }, 'portal')
   expect([found, ask.mock.calls]).toEqual([{ route: 'own/route', geocoder: 'own/places' }, []])

@@ -3,15 +3,15 @@ import portalServices, { type PortalServices } from 'kesto/portalServices'
 import type { DirectionsConfig } from './DirectionsConfig'
 
 export interface Services {
-  /** Without it the page's own. */
+  /** If missing, the page's default service is used. */
   route?: string
   geocoder: string
   travelModes?: string
-  /** What prints the map of the directions; without it the page's own. */
+  /** The service that prints the map with the directions. If missing, the page's default service is used. */
   print?: string
 }
 
-/** What is configured, else what the portal has, else what this page has. */
+/** The configured services. Missing ones are taken from the portal, or else from the page's defaults. */
 export default async function findServices(config: DirectionsConfig, portalUrl?: string): Promise<Services> {
   const { routeTaskUrl: route, travelModesUrl: travelModes, geocoderOptions } = config
   const geocoder = geocoderOptions?.geocoders?.[0]?.url
@@ -23,7 +23,7 @@ export default async function findServices(config: DirectionsConfig, portalUrl?:
   return {
     route: route || offered.route,
     geocoder: geocoder || offered.geocoder || worldGeocoder.url,
-    // Those of the portal belong to its own route service.
+    // The portal's travel modes only apply to its own route service.
     travelModes: travelModes || (route ? undefined : offered.travelModes),
     print: offered.print,
   }

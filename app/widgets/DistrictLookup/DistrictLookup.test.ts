@@ -13,7 +13,7 @@ import type Widget from './Widget'
 const services = inject('services')
 config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
 
-// In two districts, and in a field outside of the town.
+// Two places in different districts, and a field outside the town.
 const places = { downtown: [-96.7026, 40.8136], haymarket: [-96.7146, 40.8136], field: [-96.9, 40.8] }
 
 async function open(changes: Partial<DistrictLookupConfig> = {}, map?: CorvaneMap): Promise<Widget> {
@@ -33,21 +33,21 @@ function click(map: CorvaneMap, [x, y]: number[]): void {
 
 const member = (name: string) => expect.element(page.getByText(name).first())
 const tab = (name: string) => page.getByRole('tab', { name })
-/** What a message box says; it is closed. */
+/** Checks the text of a message box, and closes it. */
 async function told(text: string): Promise<void> {
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
   await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
 }
 
-test('a tap shows the people of its district with their pictures, and the way there', async () => {
+test('a tap shows the people of its district with their photos, and the route to the meeting place', async () => {
   const widget = await open()
   const { map } = widget
   click(map, places.haymarket)
   await member('Omar Becker').toBeVisible()
   const picture = page.getByRole('img', { name: 'Omar Becker.jpg' })
   await expect.poll(() => (picture.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
-  // The address of the tapped place leaves the other one to be seen.
+  // The pop-up with the address of the tapped location doesn't cover the meeting place.
   await expect.poll(() => map.infoWindow.isShowing).toBe(true)
   const { left, top } = map.root.getBoundingClientRect()
   const seen = map.toScreen(widget.found!.pollingPlace!.geometry as Point)
@@ -55,7 +55,7 @@ test('a tap shows the people of its district with their pictures, and the way th
   expect(widget.way!._directionsWidget).toBe(null)
   await userEvent.click(tab('Directions'))
   await expect.element(page.getByText(/Finish at Haymarket Depot/)).toBeVisible()
-  // Another place, another district; its way is looked for when somebody wants it.
+  // Another location has another district. Its route is only calculated when the user opens the tab.
   click(map, places.downtown)
   await member('Clara Reyes').toBeVisible()
   expect(tab('Information').element().ariaSelected).toBe('true')
@@ -64,7 +64,7 @@ test('a tap shows the people of its district with their pictures, and the way th
   await expect.element(page.getByText(/Finish at Old City Hall/)).toBeVisible()
 })
 
-test('an address is typed, and what is typed next takes its district away', async () => {
+test('searching for an address shows its district, and typing another one hides that', async () => {
   const widget = await open()
   const { inputNode } = widget.finder!.searchBox!.search
   await userEvent.fill(inputNode, '1302 S Street, Lincoln')
@@ -73,15 +73,15 @@ test('an address is typed, and what is typed next takes its district away', asyn
   await expect.element(page.getByRole('status').filter({ hasText: 'Haymarket' })).toBeInTheDocument()
   await userEvent.fill(inputNode, '22')
   await expect.poll(() => page.getByText('Omar Becker').first().query()?.checkVisibility()).toBe(false)
-  // Who looks something up elsewhere goes on typing.
+  // The text is still there after the widget was closed.
   widget.onClose()
   widget.onOpen()
   expect(inputNode.value).toBe('22')
 })
 
-test('the window with the address leaves the marked place free', async () => {
+test('the pop-up with the address doesn’t cover the meeting place', async () => {
   const { map } = await open()
-  // South and north of the place where the district meets.
+  // South and north of the district's meeting place.
   for (const place of [
     [-96.7012, 40.813],
     [-96.7012, 40.8165],
@@ -99,9 +99,9 @@ test('the window with the address leaves the marked place free', async () => {
   }
 })
 
-test('the latest place counts, however late the answers to an earlier one come', async () => {
+test('only the last location counts, even if responses for an earlier one arrive late', async () => {
   const slow = structuredClone(example)
-  // Late are the layer's description and both questions of the first place.
+  // The layer's description and both queries for the first location are delayed.
   slow.precinctLayerInfo!.url = `${services}/switch/late:1202,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open(slow)
   const fetched = vi.spyOn(window, 'fetch')
@@ -115,23 +115,26 @@ test('the latest place counts, however late the answers to an earlier one come',
 })
 
 test.each([
-  // The former service has something else under the same ids.
+  // The old service has other data under the same IDs.
   ['has moved to another service', 'Neighbourhood/MapServer/1'],
   ['was stored without parameters', 'Districts/MapServer/3'],
-])('what belongs to districts is asked with their parameters, also where it %s', async (_, stored) => {
-  const { precinctLayerInfo, pollingPlaceLayerInfo } = structuredClone(example)
-  precinctLayerInfo!.url += '?key=7'
-  pollingPlaceLayerInfo!.url = `${services}/server/rest/services/${stored}`
-  const fetched = vi.spyOn(window, 'fetch')
-  const widget = await open({ precinctLayerInfo, pollingPlaceLayerInfo })
-  click(widget.map, places.downtown)
-  await expect.poll(() => widget.found?.pollingPlace?.attributes.PLACE).toBe('Old City Hall')
-  const asked = fetched.mock.calls.map(([address]) => `${address}`)
-  const ofPlaces = asked.filter((address) => address.includes('Districts/MapServer/3'))
-  expect(ofPlaces.filter((address) => !address.includes('key=7'))).toEqual([])
-})
+])(
+  'meeting places are queried with the URL parameters of the districts, even if their layer %s',
+  async (_, stored) => {
+    const { precinctLayerInfo, pollingPlaceLayerInfo } = structuredClone(example)
+    precinctLayerInfo!.url += '?key=7'
+    pollingPlaceLayerInfo!.url = `${services}/server/rest/services/${stored}`
+    const fetched = vi.spyOn(window, 'fetch')
+    const widget = await open({ precinctLayerInfo, pollingPlaceLayerInfo })
+    click(widget.map, places.downtown)
+    await expect.poll(() => widget.found?.pollingPlace?.attributes.PLACE).toBe('Old City Hall')
+    const asked = fetched.mock.calls.map(([address]) => `${address}`)
+    const ofPlaces = asked.filter((address) => address.includes('Districts/MapServer/3'))
+    expect(ofPlaces.filter((address) => !address.includes('key=7'))).toEqual([])
+  },
+)
 
-test('where there is nothing to show the user reads why', async () => {
+test('a message says why there is nothing to show', async () => {
   const { map } = await open()
   click(map, places.field)
   await told('No polygon found for this address or location')
@@ -143,7 +146,7 @@ test('where there is nothing to show the user reads why', async () => {
   const { tabContainer } = await open({ precinctLayerInfo, pollingPlaceLayerInfo }, other)
   click(other, places.haymarket)
   await told('Could not find the point associated with the polygon')
-  // That map has no ways.
+  // Routing is turned off on that map.
   expect(tabContainer).toBe(null)
   const foreign = await openWebMap('planning')
   await open({}, foreign)
@@ -160,14 +163,14 @@ test('where there is nothing to show the user reads why', async () => {
 test.each([
   ['precinctLayerInfo', 'Polygon layer is not configured properly'],
   ['pollingPlaceLayerInfo', 'Related Point layer is not configured properly'],
-])('without %s it says so and takes nothing of the map', async (key, text) => {
+])('without %s, shows an error and doesn’t take clicks on the map', async (key, text) => {
   const { map } = await open({ [key]: undefined })
   await told(text)
   await expect.element(page.getByText(text)).toBeVisible()
   expect(map.showInfoWindowOnClick).toBe(true)
 })
 
-test('closing gives the map back, and the district stays', async () => {
+test('closing the widget releases the map’s clicks, and the district is kept', async () => {
   const map = await openWebMap('districts')
   const layers = [...map.graphicsLayerIds]
   const widget = await open({}, map)

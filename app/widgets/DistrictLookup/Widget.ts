@@ -32,31 +32,31 @@ interface Found {
   pollingPlace?: Graphic
 }
 
-/** Finds the district of a place, what belongs to it, and the way there. */
+/** Finds the district of a location, the point that belongs to the district, and the route there. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-districtlookup'
   static override defaults = defaults
 
   declare config: DistrictLookupConfig
   declare defaults: typeof defaults
-  /** None where the configuration is of no use. */
+  /** Null if the configuration is invalid. */
   finder: PlaceFinder | null = null
   tabContainer: TabContainer | null = null
-  /** None where the web map allows no ways. */
+  /** Null if routing is turned off in the web map. */
   way: WayPane | null = null
 
   private precincts!: Source<DistrictLayerInfo>
   private pollingPlaces!: Source<DistrictLayerInfo>
   private marks = new GraphicsLayer()
   private isOpen = false
-  /** Null until the answer is there. */
+  /** Null until the results have arrived. */
   found: Found | null = null
   private resultsPanel = this.attached('resultsPanel')
   private panes!: Record<keyof Found, FeaturePane>
 
   override postCreate(): void {
     super.postCreate()
-    // Whoever has used another tool on the map goes on here with the next click.
+    // If the user has used another tool on the map, a click in the widget takes the map's clicks back.
     this.listen(this.domNode, 'click', () => this.finder?.take())
     const error = this._validateConfig()
     if (error) {
@@ -72,7 +72,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.isOpen = true
     this.finder.take(this.wantedAt)
     this.map.addLayer(this.marks)
-    // It was closed before the answer came.
+    // The widget was closed before the results arrived.
     if (this.finder.place && !this.found) this._initWorkflow(this.finder.place)
   }
 
@@ -90,7 +90,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.way?.close()
   }
 
-  /** What is missing in the configuration. */
+  /** Returns an error if a layer is missing in the configuration. */
   _validateConfig(): string {
     const { config, nls } = this
     if (!config.precinctLayerInfo?.url) return nls.invalidPolygonLayerMsg
@@ -176,7 +176,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** Why neither layer has a pop-up. */
+  /** The message that explains why neither layer has a pop-up. */
   private whyNothing(): string {
     const { map, nls, precincts } = this
     if (asOnMap(map, [precincts.info])[0] !== precincts.info) return nls.allPopupsDisabledMsg
@@ -198,16 +198,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     const precinct = await findFeature(layer, place.geometry!, map, signal)
     signal.throwIfAborted()
     if (!precinct) return {}
-    // The place stays above its district.
+    // The location is drawn above its district.
     this.marks.clear()
     this.mark(precinct.geometry, this.symbol('precinctSymbol'))
     this.mark(place.geometry, this.symbol('graphicLocationSymbol'))
     showAround(this.map, precinct)
     const { relationShipId } = config.pollingPlaceLayerInfo!
-    // The service knows best where it has what belongs to its districts.
+    // The related layer may have moved, so use the URL that the service specifies.
     const url = relatedUrl(layer.url!, relationShipId)
     const { url: stored = '' } = this.pollingPlaces.info
-    // Stored without parameters, such as a token, it is asked with those of its service.
+    // If the layer's URL was stored without parameters, such as a token, use those of the service.
     const isKnown = isSameAddress(url, stored) && (stored.includes('?') || !url.includes('?'))
     if (url && !isKnown) this.pollingPlaces = new Source({ ...this.pollingPlaces.info, url })
     const points = this.pollingPlaces.layer
@@ -246,9 +246,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.uncover()
   }
 
-  /** The window with the address makes room for the place that belongs to the district. */
+  /** Moves the pop-up with the address if it covers the point that belongs to the district. */
   private uncover(): void {
-    // It finds its own place first.
+    // Wait until the pop-up has positioned itself.
     requestAnimationFrame(() => {
       const { map, found, isOpen } = this
       const { infoWindow } = map
@@ -256,7 +256,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       if (!isOpen || !(place instanceof Point) || !isCovered(place, map)) return
       const side = infoWindow.anchor.startsWith('upper') ? 'lowerright' : 'upperright'
       infoWindow.show(infoWindow.mapCoords!, side, true)
-      // On a phone it has one side only.
+      // On phones, it can't be moved to another side.
       if (isCovered(place, map)) infoWindow.hide()
     })
   }
@@ -273,7 +273,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     new Message({ text: message })
   }
 
-  // The way there
+  // Directions
 
   _routeSelectedLocations(): void {
     const { pollingPlace } = this.found ?? {}
@@ -284,13 +284,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 }
 
-/** Whether the map's window stands on a place or on its mark. */
+/** Whether the map's pop-up covers a point or its marker. */
 function isCovered(place: Point, map: CorvaneMap): boolean {
   const { infoWindow, root } = map
   if (!infoWindow.isShowing || !infoWindow.mapCoords) return false
   const page = root.getBoundingClientRect()
   const { x, y } = map.toScreen(place).offset(page.left, page.top)
-  // The window's own element is but the point that it stands at.
+  // The pop-up's own element is only the point that it is attached to.
   const { left, top, right, bottom } = infoWindow.domNode.firstElementChild!.getBoundingClientRect()
   const mark = 12
   return x > left - mark && x < right + mark && y > top - mark && y < bottom + mark

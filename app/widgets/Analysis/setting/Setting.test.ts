@@ -24,9 +24,9 @@ const buffers = {
   returnFeatureCollection: false,
 }
 
-test('what was stored is saved as it was, in the order of the tools; a new tool has the usual options', async () => {
+test('stored tools are saved unchanged, in the default order, and new tools get the default options', async () => {
   await page.viewport(1100, 800)
-  // A portal's tool without a form isn't shown, and stays.
+  // This tool has no form here. The page doesn't list it, but keeps its entry.
   const trace = { name: 'TraceDownstream', toolLabel: 'Where water goes' }
   const config = { analysisTools: [merge, trace, buffers], own: 1 } as AnalysisConfig
   const setting = await openSetting<Setting>('Analysis', { config, width: 800, height: 700 })

@@ -16,11 +16,11 @@ interface ToolRow {
   panel: SingleToolSetting
   optionsLine: HTMLElement
   button: HTMLElement
-  /** What is configured, with all that this page doesn't know. */
+  /** The configured entry, including options that this page doesn't show. */
   entry?: ToolEntry
 }
 
-/** Which tools are offered, under which names, and what their forms have. */
+/** Sets which tools the widget offers, with their names and options. */
 export default class Setting extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-analysis-setting'
 
@@ -44,7 +44,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     this.setConfig(this.config ?? {})
   }
 
-  /** Selects what is configured; what was selected before stays so. */
+  /** Selects the configured tools. Tools that are already selected stay selected. */
   override setConfig(config: AnalysisConfig): void {
     this.config = config
     for (const entry of config.analysisTools ?? []) {
@@ -70,7 +70,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     return { ...this.config, analysisTools }
   }
 
-  /** What is configured of tools that this page can't show stays. */
+  /** The configured entries of tools that this page can't show. They are saved unchanged. */
   get #hidden(): ToolEntry[] {
     return (this.config.analysisTools ?? []).filter(({ name }) => {
       const tool = toolSettings.findToolSetting(name)
@@ -115,7 +115,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
       this.#foldAll(row)
       if (button.contains(event.target as Node)) this.#fold(row, !optionsLine.hidden)
       else {
-        // A click on the box has changed it already.
+        // A click on the check box has already toggled it.
         const isOnBox = checkBox.domNode.contains(event.target as Node)
         this.#select(row, isOnBox ? checkBox.getValue() : !checkBox.getValue())
         this.#count()
@@ -154,7 +154,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     this.attached('infoText').textContent = isMirrored ? `${all}/${count}` : `${count}/${all}`
     const { checkAllBtn } = this
     if (checkAllBtn.getValue() === (count === all)) return
-    // Said of the page itself, not chosen.
+    // Don't call `onChange`, because the user didn't click the check box.
     const { onChange } = checkAllBtn
     checkAllBtn.onChange = null
     checkAllBtn.setValue(count === all)

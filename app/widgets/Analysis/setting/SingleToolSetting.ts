@@ -20,10 +20,10 @@ const template = `
   <div class="options" data-attach-point="optionsNode"></div>
 </div>`
 
-/** The name of a tool, and what its form offers. */
+/** Edits a tool's name and options. */
 export default class SingleToolSetting extends Control {
   labelEditor: ValidationTextBox
-  /** By the keys of the entry, in its order. */
+  /** The check boxes by their keys in `ToolEntry`, in the order in which they are saved. */
   #boxes: Record<
     'showHelp' | 'showCredits' | 'showChooseExtent' | 'showReadyToUseLayers' | 'allowToExport',
     CheckBox
@@ -66,14 +66,14 @@ export default class SingleToolSetting extends Control {
     if ('returnFeatureCollection' in entry) this.#keepsResults.setValue(!entry.returnFeatureCollection)
   }
 
-  /** All of an entry but the name that the tool is found by. */
+  /** The entry without `name`, which identifies the tool. */
   getConfig(): Omit<ToolEntry, 'name'> {
     const boxes = Object.entries(this.#boxes).map(([key, box]) => [key, box.getValue()])
     const toolLabel = this.labelEditor.isValid() ? this.labelEditor.value : this.#toolLabel
     return {
       ...Object.fromEntries(boxes),
       ...(!this.#isExtract && { returnFeatureCollection: !this.#keepsResults.getValue() }),
-      // The usual name is said in each reader's language.
+      // Don't store the default name, so that users see it in their own language.
       ...(toolLabel !== this.#toolLabel && { toolLabel }),
     }
   }

@@ -29,7 +29,7 @@ const button = (text: string) =>
     (node) => node.textContent === text && node.offsetHeight,
   )!
 
-test('lists what the map has, and brings back what it saved', async () => {
+test('lists the map’s layers, and restores what it saved', async () => {
   const page = await open('demonstration', { layerInfos: [] })
   const first = saved(page)
   expect(first.layerInfos!.some(({ id, show }) => id === 'projects' && show)).toBe(true)
@@ -42,7 +42,7 @@ test('lists what the map has, and brings back what it saved', async () => {
   expect(saved(page)).toEqual(copy)
 })
 
-test('the author chooses columns, also some that the pop-up does not have; they stay', async () => {
+test('authors can select and sort columns, even some that the pop-up doesn’t have, and these are kept', async () => {
   const fields = [
     { name: 'OBJECTID', alias: 'Number', show: true },
     { name: 'NAME', alias: 'Called', show: false },
@@ -71,7 +71,7 @@ test('the author chooses columns, also some that the pop-up does not have; they 
   ])
 })
 
-test('whether it opens at the start is the element’s to say, where the framework opens it', async () => {
+test('if the framework opens the table, the page only shows whether it opens at the start', async () => {
   const config = { layerInfos: [], initiallyExpand: false }
   const page = await open('monuments', config, { isOnScreen: false, openAtStart: true })
   await expect.poll(() => page.expand.getValue()).toBe(true)
@@ -80,7 +80,7 @@ test('whether it opens at the start is the element’s to say, where the framewo
   expect(saved(page).initiallyExpand).toBe(false)
 })
 
-test('layers whose services are down are named, and keep their columns', async () => {
+test('layers whose services are down are listed as unavailable, and keep their columns', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const services = inject('services')

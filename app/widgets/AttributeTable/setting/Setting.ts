@@ -21,7 +21,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   declare closeable?: boolean
   declare isOnScreen?: boolean
   declare openAtStart?: boolean
-  /** What was stored for layers that the map lacks, or whose services can't be reached now. */
+  /** The stored entries of layers that aren't on the map, or whose services can't be reached now. */
   #missing: StoredEntry[] = []
   displayFieldsTable = this.own(
     new SimpleTable<LayerEntry>({
@@ -55,14 +55,14 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     show: (isHidden) => !isHidden,
     store: (isAllowed) => !isAllowed,
   })
-  // What the element decides isn't this page's to store.
+  // If the framework opens the widget, `openAtStart` decides this, so it isn't stored here.
   expand = this.bound('initiallyExpand', this.checkBox('expand'), {
     show: (isExpanded) => (this._canUseOpenAtStart() ? undefined : isExpanded),
     store: (isExpanded) => (this._canUseOpenAtStart() ? undefined : isExpanded),
   })
   filterByMapExtent = this.bound('filterByMapExtent', this.checkBox('filterByMapExtent', 'filterByExtent'))
   #infos = new Map<string, LayerInfo>()
-  /** Layers whose services don't answer queries. */
+  /** The IDs of layers whose services don't support queries. */
   #silent = new Set<string>()
 
   override postCreate(): void {
@@ -90,7 +90,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return !!this.closeable || !this.isOnScreen
   }
 
-  /** Shows all layers of the map, whatever was stored. */
+  /** Lists all layers of the map, with their stored settings. */
   protected override complete(config: Config): () => Promise<Config> {
     return async () => {
       const { infos, support } = await utils.readConfigLayers(this.map, true, true)
@@ -131,7 +131,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     })
   }
 
-  /** A layer that comes to the map while the page is open. */
+  /** Lists a layer that was added to the map while the page is open. */
   private async addLayer(info: LayerInfo): Promise<void> {
     const { isSupportedLayer } = await info.getSupportTableInfo()
     if (!isSupportedLayer || this.destroyed || !this.#infos.size || this.#infos.has(info.id)) return
@@ -166,7 +166,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     )
   }
 
-  /** All that the layer has; first what was chosen, as it was chosen. */
+  /** All fields of the layer. Configured ones come first, in their order and with their settings. */
   private async readFieldsOf({ id, layer }: LayerEntry): Promise<FieldRecord[]> {
     const fields = await readFields(this.#infos.get(id)!)
     if (!fields) throw new Error()

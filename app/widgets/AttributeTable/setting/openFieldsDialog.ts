@@ -5,7 +5,7 @@ import SimpleTable from 'kesto/controls/SimpleTable'
 import type { FieldRecord } from '../AttributeTableConfig'
 import type texts from './nls/strings.json'
 
-/** Chooses, names and orders the columns of a layer's table. */
+/** Opens a dialog to select, rename, and sort the columns of a layer's table. */
 export default function openFieldsDialog(
   nls: typeof texts,
   fields: FieldRecord[],

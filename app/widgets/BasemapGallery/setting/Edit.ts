@@ -14,7 +14,7 @@ import utils, { type BasemapRecord } from '../utils'
 import type texts from './nls/strings.json'
 
 interface EditOptions extends SettingOptions {
-  /** None for a new one. */
+  /** Missing for a new basemap. */
   basemap?: BasemapRecord
   basemaps: BasemapRecord[]
 }
@@ -28,15 +28,15 @@ interface Service {
 
 interface Field {
   input: ServiceURLInput
-  /** The last address that was found good, or a stored one until its service says otherwise. */
+  /** The last valid URL. A stored URL counts as valid until its service responds otherwise. */
   checked?: string
-  /** Why the last address won't do. */
+  /** Why the last URL isn't valid. */
   problem?: string
-  /** What the base map had here. */
+  /** The stored layer, if there is one. */
   layer?: BasemapLayerJSON
 }
 
-/** One base map: its title, its picture, and the services that it is made of, the lowest first. */
+/** Edits a basemap: its title, thumbnail, and layers, from bottom to top. */
 export default class Edit extends EntryEditor<typeof texts> {
   static override baseClass = 'kesto-basemapgallery-Edit'
   static override templateString = `
@@ -63,7 +63,7 @@ export default class Edit extends EntryEditor<typeof texts> {
   #isTitleFree = false
   #titleProblem = ''
   #fields: Field[] = []
-  /** The title under which the list has what is edited. */
+  /** The basemap's title in the list before it was edited. */
   #formerTitle = ''
 
   constructor(options: EditOptions) {
@@ -123,12 +123,12 @@ export default class Edit extends EntryEditor<typeof texts> {
     this._checkProceed()
   }
 
-  /** Whether no other base map has this title. */
+  /** Whether no other basemap has this title. */
   _checkTitle(title: string): boolean {
     return title === this.#formerTitle || !this.basemaps.some((basemap) => basemap.title === title)
   }
 
-  /** What is wrong stands there until it is right. */
+  /** Shows the first problem. OK stays disabled until there are none. */
   _checkProceed(): void {
     const problems = [this.#titleProblem, ...this.#fields.map(({ problem }) => problem)]
     this.attached('errorMassage').textContent = problems.find(Boolean) ?? ''
@@ -139,7 +139,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     const { invalidBasemapUrl1, invalidBasemapUrl2 } = this.nls
     const extent = data.extent ?? data.initialExtent ?? data.fullExtent
     const reference = data.spatialReference ?? extent?.spatialReference
-    // What the base map is made of already stands on the map; some services draw in any system.
+    // A service that the basemap already uses fits if the basemap does: some services support any coordinate system.
     const known = url === field.layer?.url ? this.basemap?.spatialReference : undefined
     const fits = (other?: BasemapRecord['spatialReference']) =>
       utils.isSameReference(this.map.spatialReference, other)
@@ -186,7 +186,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     const field: Field = { input }
     this.#fields.push(field)
     input.placeAt(row.cells[1]!)
-    // An address that is being changed is one that nobody has checked.
+    // While the user is changing the URL, it hasn't been checked.
     this.listen(input.inputNode, 'input', () => this._checkProceed())
     input.on('change', () => {
       field.problem = undefined
@@ -194,7 +194,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     input.setProcessFunction(
       (answer) => this._onServiceFetch(field, answer),
       () => {
-        // An answer that won't do has said why.
+        // If the service responded, but doesn't fit, the problem is already set.
         field.problem = input.value.trim() && (field.problem ?? this.nls.noService)
         this._checkProceed()
       },
@@ -210,21 +210,21 @@ export default class Edit extends EntryEditor<typeof texts> {
   _getEditedBaseMap(): BasemapRecord {
     const { basemap, imageChooser } = this
     const isChosen = imageChooser.imageData !== imageChooser.defaultSelfSrc
-    // A layer whose service stays keeps what else is known of it, such as its opacity.
+    // If the URL hasn't changed, keep the layer's other properties, such as the opacity.
     const layers = this.#fields.map(({ checked: url, layer }) =>
       layer && layer.url === url ? layer : { url: url && removeSuffixSlashes(url) },
     )
     return {
       ...basemap,
       title: stripHTML(this.#title.value),
-      // The picture for those that have none isn't stored: the widget knows it, wherever it runs.
+      // Don't store the default thumbnail. The widget has it, wherever it runs.
       ...(isChosen && { thumbnailUrl: utils.getStanderdUrl(imageChooser.imageData) }),
       layers: utils.isNoUrlLayerMap(basemap) ? basemap!.layers : layers,
       spatialReference: this.referenceOf(basemap),
     }
   }
 
-  /** All addresses were checked against the map's own, whatever the record said before. */
+  /** Usually the map's coordinate system, because all URLs were checked against it. */
   private referenceOf(basemap: BasemapRecord | undefined): BasemapRecord['spatialReference'] {
     const own = basemap?.spatialReference
     if (!this.map) return own

@@ -8,18 +8,18 @@ import type Setting from './Setting'
 
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 
-test('an empty list shows what the portal offers, and stays empty', async () => {
+test('an empty list shows the portal’s basemaps, and is still saved as empty', async () => {
   const map = await openWebMap('demonstration')
   const setting = await openSetting<Setting>('BasemapGallery', { map })
   await expect.poll(() => setting.basemaps.length).toBeGreaterThan(1)
   expect(saved(setting)).toEqual({})
 })
 
-test('whatever the portal offers can be renamed', async () => {
+test('any of the portal’s basemaps can be renamed', async () => {
   const map = await openWebMap('demonstration')
   const setting = await openSetting<Setting>('BasemapGallery', { map, width: 800 })
   await expect.poll(() => setting.basemaps.length).toBeGreaterThan(1)
-  // Of vector tiles, and of a service that has another system than the map.
+  // The first one has vector tiles, and the second a service with another coordinate system than the map.
   for (const title of ['Streets', 'Population Relief']) {
     const basemap = setting.basemaps.find((one) => one.title === title)!
     setting._openEdit(basemap)
@@ -34,7 +34,7 @@ test('whatever the portal offers can be renamed', async () => {
   }
 })
 
-test('a base map can be renamed while its service is down', async () => {
+test('a basemap can be renamed while its service is down', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const map = await openWebMap('demonstration')
   const url = `${inject('services')}/switch/error:500/server/rest/services/Light/MapServer`

@@ -11,7 +11,7 @@ interface Config extends Record<string, unknown> {
   basemapGallery?: { basemaps?: BasemapRecord[] }
 }
 
-/** The base maps that the widget offers. */
+/** Sets which basemaps the widget offers. */
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-basemapgallery-setting'
 
@@ -28,14 +28,14 @@ export default class Setting extends SettingForm<Config, typeof texts> {
         this.attached('baseMapsDiv'),
       ),
     ),
-    // An empty list stands for what the portal offers, also later.
+    // Don't store the portal's basemaps if they are unchanged, so that the widget always shows the current ones.
     { store: (basemaps: BasemapRecord[]) => (isEqual(basemaps, this.#offered) ? undefined : basemaps) },
   )
-  /** What the list was filled with, where none was stored. */
+  /** The portal's basemaps, if they filled an empty list. */
   #offered?: BasemapRecord[]
 
   override startup(): void {
-    // Where the map can't be opened, what is stored can still be seen and changed.
+    // Without a map, stored basemaps can still be edited, except in 3D applications.
     this.list.domNode.hidden = !this.map && !!this.appConfig.map['3D']
     super.startup()
     this.own({ remove: () => this.popup?.close() })
@@ -45,7 +45,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return this.list.getValue()
   }
 
-  /** An empty list begins with what the portal offers; meanwhile, and without it, own base maps can be added. */
+  /** Fills an empty list with the portal's basemaps. Authors can add their own while these load, or if that fails. */
   override setConfig(config: Config): void {
     super.setConfig(config)
     const { map, appConfig, basemaps } = this
@@ -64,7 +64,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   }
 
   private tileOf({ title = '', thumbnailUrl, spatialReference }: BasemapRecord) {
-    // Where nothing is said of the system, nothing can be wrong with it.
+    // If the coordinate system is unknown, don't warn.
     const fits =
       !this.map ||
       !spatialReference?.wkid ||

@@ -50,7 +50,7 @@ const stored: BatchConfig = {
   ],
 }
 
-test('brings back exactly what it saved', async () => {
+test('stored settings are saved unchanged', async () => {
   const page = await open(structuredClone(stored))
   expect(saved(page)).toEqual(stored)
   for (const title of [nls.tabs.fields, nls.tabs.layers, nls.tabs.selection])
@@ -58,7 +58,7 @@ test('brings back exactly what it saved', async () => {
   expect(saved(page)).toEqual(stored)
 })
 
-test('a layer that can’t be edited any more isn’t chosen, and stands in nobody’s way', async () => {
+test('a layer that is no longer editable is removed from the settings, and the fields of the others stay', async () => {
   const isEditable = vi.spyOn(FeatureLayer.prototype, 'isEditable')
   isEditable.mockImplementation(function (this: FeatureLayer) {
     return this.id !== 'furniture'
@@ -70,7 +70,7 @@ test('a layer that can’t be edited any more isn’t chosen, and stands in nobo
   isEditable.mockRestore()
 })
 
-test('wants a layer and a field; several layers leave the fields that all of them have', async () => {
+test('a layer and a field are required, and only fields that all selected layers have are listed', async () => {
   const page = await open({})
   const errorIn = () => page.domNode.querySelector('.error')!.textContent
   expect(page.getConfig()).toBe(false)

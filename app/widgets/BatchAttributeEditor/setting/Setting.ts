@@ -16,7 +16,7 @@ import chooseSymbol from './SymChooser'
 
 type Row = HTMLTableRowElement
 
-/** How features are selected, in which layers, and what can be changed of them. */
+/** Sets how features are selected, in which layers, and which of their fields can be edited. */
 export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   static override baseClass = 'brightwell-widget-batcheditor-setting'
 
@@ -56,7 +56,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   ).placeAt(this.attached('tableCommonFields'))
   tabContainer!: TabContainer3
   #layers: LayerRow[] = []
-  /** What was stored for layers that can't be shown, since the map or their services lack them now. */
+  /** The stored records of layers that can't be listed, because the map lacks them or their services don't respond. */
   #kept: LayerRecord[] = []
   #selectedBy: LayerRecord = {}
   #gone: LayerRecord[] = []
@@ -99,7 +99,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     this.tabContainer.selectTab(this.nls.tabs.selection)
   }
 
-  /** False, with a word about it, while something is missing. */
+  /** If something is missing, shows an error and returns false. */
   override getConfig(): BatchConfig | false {
     if (!this.isFilled) return this.config
     this.#readTables()
@@ -147,7 +147,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     return this.selectByFeature.getValue() || this.selectByFeatureQuery.getValue()
   }
 
-  /** Without any choice made here, features may be searched for by a text: only the stored file can say so. */
+  /** Whether features are selected by searching for text. Only stored configurations can set this, not this page. */
   get #isByText(): boolean {
     return !this.selectByShape.getValue() && !this.#isByFeature && !!this.config.selectByQuery
   }
@@ -166,7 +166,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     return chosen ? recordOf(chosen) : this.#selectedBy
   }
 
-  /** Who goes on finds what follows from the choices so far. */
+  /** Updates the tab that the user opens. If an earlier one is incomplete, returns there and shows an error. */
   #turnTo(title: string): void {
     const { tabs, page1, page2 } = this.nls
     this.#tell('')
@@ -189,7 +189,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     if (text) node.scrollIntoView({ block: 'nearest' })
   }
 
-  /** What was chosen in the tables goes to the lists that they show. */
+  /** Copies what the user has selected in the tables to `#layers` and `#fields`. */
   #readTables(): void {
     const table = this.layersTable
     for (const row of table?.getRows() ?? []) {
@@ -303,7 +303,7 @@ function symbolChooserFor({ record, layer }: LayerRow): SymbolChooser {
   )
 }
 
-/** What is stored of a layer; one that nobody chose a symbol for gets the usual one. */
+/** The record to store for a layer. If no symbol was selected, it contains the default one. */
 function recordOf(entry: LayerRow): LayerRecord {
   const { id, title: name, url, record } = entry
   const { queryField = null, selectionSymbol } = record

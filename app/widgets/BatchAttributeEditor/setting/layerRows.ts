@@ -5,7 +5,7 @@ import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
 import { featureLayersOf, isEditable, layersFor, type MapLayer } from '../mapLayers'
 
-/** A layer of the map, and what is configured for it. */
+/** A layer of the map, with its configuration. */
 export interface LayerRow extends MapLayer {
   record: LayerRecord
   isUpdated: boolean
@@ -35,7 +35,9 @@ export function layerRowsOf(
   })
 }
 
-/** The fields that can be changed in all these layers: first the configured ones, as they were named and ordered. */
+/**
+ * The fields that can be edited in all these layers. Configured ones come first, with their labels and in their order.
+ */
 export function fieldRowsOf(layers: LayerRow[], configured: CommonField[]): FieldRow[] {
   const [first, ...others] = layers.map((entry) => entry.fieldInfos.filter((info) => isEditable(entry, info)))
   const common = others.reduce(inBoth, first ?? [])

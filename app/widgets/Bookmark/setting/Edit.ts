@@ -15,7 +15,7 @@ interface EditOptions extends SettingOptions {
   mapOptions?: MapOptions
 }
 
-/** One bookmark: its name, its picture, and a map to find its view in. */
+/** Edits a bookmark: its name, its thumbnail, and its view on a small map. */
 export default class Edit extends EntryEditor<typeof texts> {
   static override baseClass = 'kesto-Bookmark-Edit'
   static override templateString = `
@@ -39,7 +39,7 @@ export default class Edit extends EntryEditor<typeof texts> {
   imageChooser: ImageChooser
   extentChooser?: ExtentChooser
   #bookmark: Bookmark = { name: '' }
-  /** What the map showed at first. */
+  /** The extent that the map showed first. */
   #shown?: Extent
 
   constructor(options: EditOptions) {
@@ -96,7 +96,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     const { imageChooser } = this
     const { thumbnail = '', isInWebmap = false } = this.#bookmark
     const name = this.displayName.value
-    // A picture that was only shown keeps the address that it was stored under.
+    // If the user hasn't selected another image, keep the URL as it was stored.
     const isChosen = imageChooser.imageData !== imageChooser.defaultSelfSrc
     return {
       ...this.#bookmark,
@@ -108,7 +108,10 @@ export default class Edit extends EntryEditor<typeof texts> {
     }
   }
 
-  /** The map shows more than the extent; it would grow each time that somebody only mends the name. */
+  /**
+   * Keeps the extent if the user hasn't moved the map. The map shows more than the extent, which would otherwise grow
+   * each time the bookmark is edited.
+   */
   private chosenExtent(): Bookmark['extent'] {
     const extent = this.extentChooser?.getExtent()?.toJson()
     const isMoved = JSON.stringify(extent) !== JSON.stringify(this.#shown?.toJson())

@@ -13,7 +13,7 @@ interface Config extends Record<string, unknown> {
   bookmarks2D?: Bookmark[]
 }
 
-/** The views that the widget offers to everybody. */
+/** Sets the bookmarks that the widget shows to all users. */
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-bookmark-setting'
 
@@ -35,7 +35,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     ),
   )
 
-  /** The list as the page was opened with it. */
+  /** The list as JSON, as it was when the page was opened. */
   #opened = ''
 
   override startup(): void {
@@ -52,7 +52,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return this.list.getValue()
   }
 
-  /** With the flag, this browser forgets what was kept in it, so that the widget shows a changed list. */
+  /** If the list has changed, `forgetsKept` deletes this browser's stored bookmarks, which would hide the new list. */
   override getConfig(forgetsKept?: boolean): Config | false {
     if (forgetsKept === true && JSON.stringify(this.bookmarks) !== this.#opened) {
       const key = listKey(this.name, !!this.appConfig.map['3D'])
@@ -61,7 +61,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return super.getConfig()
   }
 
-  /** An empty list begins with what comes with the map. */
+  /** An empty list starts with the bookmarks of the web map. */
   protected override complete(config: Config): Config {
     const { bookmarks2D: stored } = config
     if (!this.map) return config

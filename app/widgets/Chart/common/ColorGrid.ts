@@ -6,7 +6,7 @@ import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 
 const [rows, columns] = [7, 10]
 
-/** Seventy colours to choose from: greys, and below them the hues from light to dark. */
+/** A grid of 70 colors: a row of grays, and below it all hues from light to dark. */
 export default class ColorGrid extends Control<{ change: string }> {
   onChange = this.hook<[color: string]>('change')
 

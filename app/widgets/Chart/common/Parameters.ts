@@ -16,7 +16,7 @@ export type ParametersTexts = Pick<
 export interface ParametersOptions {
   type: ChartKind
   config?: ChartRecord | null
-  /** Whether changes are told: where a chart follows them at once. */
+  /** Whether "change" events are fired, for a chart that is updated at once. */
   isInWidget?: boolean
   singleColor?: boolean
   nls: ParametersTexts
@@ -39,7 +39,7 @@ const template = `
   </div>
 </div>`
 
-/** Axes, labels and colours of one kind of chart. */
+/** The axes, labels, and colors of one chart type. */
 export default class Parameters extends Control<{ change: ChartRecord }> {
   onChange = this.hook<[record: ChartRecord]>('change')
   type: ChartKind
@@ -96,7 +96,7 @@ export default class Parameters extends Control<{ change: ChartRecord }> {
     }
   }
 
-  /** Leaves the colours as they are. */
+  /** Resets everything except the colors. */
   reset(): void {
     for (const input of [this.horizontalAxis, this.verticalAxis, this.dataLabels]) input.checked = true
     this.showColors()
@@ -108,7 +108,7 @@ export default class Parameters extends Control<{ change: ChartRecord }> {
     this.showColors()
   }
 
-  /** Colours that are no palette leave the chosen one. */
+  /** Selects the palette with these colors. If there is none, the selection doesn't change. */
   showMultiColor(colors: string[] = []): void {
     this.singleColor = false
     this.multiColorValue = paletteOf(colors) ?? this.multiColorValue

@@ -1,7 +1,7 @@
 import type { ChartKind } from 'kesto/controls/Chart'
 import type { ChartRecord } from '../ChartConfig'
 
-/** In this order a list of colours is looked for. */
+/** Palettes are listed in this order. */
 const palettes = {
   c1: ['#5d9cd3', '#eb7b3a', '#a5a5a5', '#febf29', '#4673c2', '#72ad4c'],
   c2: ['#5d9cd3', '#a5a5a5', '#4673c2', '#285f8f', '#636363', '#274577'],
@@ -31,7 +31,7 @@ export function paletteOf(colors: string[]): PaletteName | undefined {
   return paletteNames.find((name) => palettes[name].join() === wanted)
 }
 
-/** The colours that a stored chart is drawn with: one, or those of a palette; a pie never has only one. */
+/** The colors for a stored chart: a single one, or those of a palette. A pie chart always has a palette. */
 export function colorsOf(kind: ChartKind, { colors = [] }: ChartRecord): string[] {
   if (colors.length === 1 && kind !== 'pie') return colors
   return palettes[paletteOf(colors) ?? 'c1']

@@ -23,7 +23,7 @@ const template = `
   <p class="quiet" data-attach-point="pieTipNode" hidden>\${pieTip}</p>
 </div>`
 
-/** The kinds of charts to tick; each has its options in a dialog beside it. */
+/** Check boxes for the chart types. Each one that is selected has a button for its options. */
 export default class ChartKinds extends Control<{ change: { shown?: ChartKind } }> {
   private parameters: Record<ChartKind, Parameters>
   private dialogs: Record<ChartKind, TooltipDialog>
@@ -41,7 +41,7 @@ export default class ChartKinds extends Control<{ change: { shown?: ChartKind } 
     }
   }
 
-  /** The options of those that are ticked. */
+  /** The options of the selected chart types. */
   getValue(): Records {
     const ticked = kinds.filter((kind) => this.boxOf(kind).checked)
     return Object.fromEntries(ticked.map((kind) => [kind, this.parameters[kind].getConfig()]))
@@ -57,7 +57,7 @@ export default class ChartKinds extends Control<{ change: { shown?: ChartKind } 
     }
   }
 
-  /** Several series need a palette, where one has a colour. A pie always has a palette, and room for one series. */
+  /** One series has a single color, several have a palette. A pie chart always has a palette, and only one series. */
   setForm({ isSingle, allowsPie }: { isSingle: boolean; allowsPie: boolean }): void {
     for (const control of Object.values(this.parameters)) {
       if (isSingle) control.showSingleColor()

@@ -18,7 +18,7 @@ const template = `
   </div>
 </div>`
 
-/** Fields to tick, in the order in which the chart shows them; the highlighted one can be moved. */
+/** Check boxes for fields, in the order in which the chart shows them. The highlighted field can be moved. */
 export default class DataFields extends Control<{ change: object; move: object }> {
   onChange = this.hook('change')
   private list = this.attached('listNode')
@@ -30,7 +30,7 @@ export default class DataFields extends Control<{ change: object; move: object }
   constructor(nls: typeof texts, node?: HTMLElement | null) {
     super({ template, texts: nls, baseClass: 'kesto-widget-chart-setting-data-fields' }, node)
     this.listen(this.list, 'click', ({ target }) => this.click(target as Element))
-    // Who comes by the keyboard moves the field that the focus is on.
+    // For keyboard users, highlight the field that has the focus.
     this.listen(this.list, 'focusin', ({ target }) => {
       if ((target as Element).matches(':focus-visible')) this.highlight(this.itemAt(target as Element))
     })
@@ -42,7 +42,7 @@ export default class DataFields extends Control<{ change: object; move: object }
     this.clear()
     this.items = fields.map(({ name, alias, checked = false }) => {
       const box = make('input', '', { type: 'checkbox', checked, ariaLabel: alias || name })
-      // The room around the box is there for fingers.
+      // The label is larger than the check box, so that it is easy to tap.
       const tick = make('label', 'tick')
       tick.append(box)
       const node = make('div', 'field-item')
@@ -54,7 +54,7 @@ export default class DataFields extends Control<{ change: object; move: object }
     this.onChange()
   }
 
-  /** Ticks these, and moves them to the top in their order. */
+  /** Selects these fields, and moves them to the top in this order. */
   selectFields(names: string[]): void {
     for (const name of Array.isArray(names) ? [...names].reverse() : []) {
       const item = this.items.find((other) => other.name === name)

@@ -16,21 +16,21 @@ const template = `
   <p class="part" data-attach-point="partNode" hidden></p>
 </section>`
 
-/** Enough to see what the chart tells; more would take longer to read than to choose something else. */
+/** This many records show what the chart looks like. Reading more would take too long while trying out settings. */
 const most = 10_000
 
 interface Known extends Found {
-  /** How many there are in all. */
+  /** The number of all matching records. */
   total: number
 }
 
-/** Draws a chart as it is being set up, or says what it still needs. */
+/** Draws a chart while it is being set up, or says what is still missing. */
 export default class LivePreview extends Control {
   private hintNode = this.attached('hintNode')
   private drawingNode = this.attached('drawingNode')
   private partNode = this.attached('partNode')
   private preview: Preview
-  /** What was read last, and what for. */
+  /** The last result, and the query that it is for. */
   private read: { key: string; found: Known } | null = null
 
   constructor(private nls: typeof texts) {
@@ -38,7 +38,7 @@ export default class LivePreview extends Control {
     this.preview = this.own(new Preview({ nls, maxPreviewFeaturesCount: most })).placeAt(this.drawingNode)
   }
 
-  /** With one of its kinds in front, or the one that was there. */
+  /** Draws the chart. Shows the given chart type first, or else the one that was shown before. */
   show(config: ChartTask, layerDefinition: LayerDefinition, kind = this.preview.currentKind): void {
     const missing = missingIn(config)
     this.hintNode.hidden = !missing

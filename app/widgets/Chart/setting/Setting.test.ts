@@ -80,7 +80,7 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
 ]
 
 test.each(modes)(
-  'a chart by %s is set up, drawn, and comes back as it was saved',
+  'a chart by %s can be set up, is drawn, and is restored as it was saved',
   async (mode, choose, own) => {
     const setting = await open()
     await userEvent.click(button('Add chart'))
@@ -127,7 +127,7 @@ test.each(modes)(
   },
 )
 
-it('holds who leaves a chart that lacks something, and says what', async () => {
+it('authors can’t leave an incomplete chart, and a message says what is missing', async () => {
   const setting = await open(stored, { ...stored, name: 'More' })
   await isDrawn(setting)
   await tick('Bars')
@@ -147,14 +147,14 @@ it('holds who leaves a chart that lacks something, and says what', async () => {
   expect(saved(setting).charts).toEqual([{ ...stored, name: 'More' }])
 })
 
-it('leaves charts alone whose service is down, and those that nobody changed', async () => {
+it('charts that weren’t changed or whose service is down are saved as they were', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const down = {
     ...stored,
     url: trees.replace('/server/', '/switch/status:503/server/'),
     theirs: { kept: 1 },
   }
-  // Of two fields a pie shows one: it can't be chosen, but is no less there.
+  // Authors can't select a pie chart for two fields, but a stored one is kept. It shows one of them.
   const odd = { theirs: 1, ...stored, mode: 'category', valueFields: ['TRUNK_CM', 'HEIGHT_M'], pie: {} }
   const setting = await open(down, odd)
   await expect.element(button('Try again')).toBeVisible()
@@ -163,7 +163,7 @@ it('leaves charts alone whose service is down, and those that nobody changed', a
   expect(JSON.stringify(saved(setting).charts)).toBe(JSON.stringify([down, odd]))
 })
 
-it('charts a table, which has no symbol of its own', async () => {
+it('charts of a table get a default symbol', async () => {
   const setting = await open()
   expect(saved(setting).charts).toEqual([])
   const definition = await (await fetch(`${land}/8?f=json`)).json()
@@ -182,7 +182,7 @@ it('charts a table, which has no symbol of its own', async () => {
   ])
 })
 
-test('where clauses follow from their comparisons, and stay where these can’t be read', () => {
+test('where clauses are updated from the filter’s comparisons, unless these can’t be read', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const fields = [{ name: 'SIZE', type: 'corvaneFieldTypeInteger' }]
   const filter = filterOf('SIZE > 5', trees, fields)
@@ -191,11 +191,11 @@ test('where clauses follow from their comparisons, and stay where these can’t 
   expect(clauseOf(filter)).toBe('SIZE > 5')
   expect(clauseOf({ ...filter, parts: [{ operator: 'none' }] })).toBe('OLD = 1')
   expect(clauseOf({ ...filter, parts: [] })).toBe('OLD = 1')
-  // No comparison says this.
+  // This clause can't be expressed as a comparison.
   expect(filterOf('SIZE % 2 = 1', trees, fields)).toMatchObject({ parts: [], expr: 'SIZE % 2 = 1' })
 })
 
-test('fields are ticked and moved', async () => {
+test('fields can be selected and moved', async () => {
   const list = new DataFields(texts).placeAt(freshPage())
   const told = vi.fn()
   list.on('change', told)
@@ -209,7 +209,7 @@ test('fields are ticked and moved', async () => {
   expect(told).toHaveBeenCalledTimes(count)
   await tick('A')
   expect(list.getSelectedFieldNames()).toEqual(['c'])
-  // None is highlighted now.
+  // No field is highlighted now.
   await expect.element(button(texts.moveDown)).toBeDisabled()
   list.destroy()
 })

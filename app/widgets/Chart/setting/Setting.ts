@@ -14,7 +14,7 @@ interface Config extends Record<string, unknown> {
 
 type Row = HTMLTableRowElement
 
-/** The widget's charts, of which one at a time is set up. */
+/** The widget's charts. One of them can be edited at a time. */
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-chart-setting'
 
@@ -40,7 +40,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     getValue: () => this.table.getValue(),
     setValue: (charts: ChartEntry[]) => this.list(charts),
   })
-  /** The chart that is being set up. */
+  /** The chart that is being edited. */
   current: { row: Row; panel: SingleChartSetting } | null = null
   popup?: Popup
   private definitions = new Map<string, LayerFields>()
@@ -80,7 +80,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.table.domNode.hidden = isEmpty
   }
 
-  /** False while the chart lacks something; the user has been told. */
+  /** Stores the changes to the current chart. If it is incomplete, tells the user and returns false. */
   private takeCurrent(): boolean {
     if (!this.current) return true
     const { row, panel } = this.current

@@ -43,11 +43,11 @@ import template from './SingleChartSetting.html?raw'
 import SortOrder from './SortOrder'
 
 interface PanelOptions extends SettingOptions {
-  /** Descriptions of layers by their addresses, for all charts of the page. */
+  /** The layers' descriptions by URL, shared by all charts on the page. */
   definitions: Map<string, LayerFields>
 }
 
-/** Sets up one chart. Until the user changes something, the chart stays exactly as it was stored. */
+/** Edits one chart. Until the user changes something, the chart stays exactly as it was stored. */
 export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-chart-single-setting'
   static override templateString = template
@@ -83,11 +83,11 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   private labelField = this.attached<HTMLSelectElement>('labelField')
   private operation = this.attached<HTMLSelectElement>('operation')
   private restNode = this.attached('restNode')
-  /** As it was stored. */
+  /** The chart as it was stored. */
   private entry!: ChartEntry
   private filter: FilterObject = { logicalOperator: 'AND', parts: [], expr: '1=1' }
   private symbol?: SymbolJSON | null
-  /** Missing until the choices are filled. */
+  /** The layer's description. Null until the form is filled in. */
   private definition: LayerFields | null = null
   private isEdited = false
 
@@ -115,7 +115,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     })
   }
 
-  /** Shows a stored chart once its layer is known. */
+  /** Shows a stored chart once its layer's description has loaded. */
   override setConfig(entry: ChartEntry): void {
     this.entry = entry
     this.isEdited = false
@@ -129,8 +129,8 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   }
 
   /**
-   * The chart as it is to be stored; false while it lacks something, which the user is told with the flag. What
-   * nobody changed, or what can't be shown, is given back as it came.
+   * The chart to store, or false if it is incomplete. With `tells`, a message then says what is missing. A chart that
+   * wasn't changed or can't be shown is returned as it was stored.
    */
   override getConfig(tells?: boolean): ChartEntry | false {
     if (!this.isEdited || !this.definition) return this.entry
@@ -138,14 +138,14 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     const missing = missingIn(task)
     if (!missing) return task
     if (tells) {
-      // The user is back there once the message is closed.
+      // The focus returns there when the message is closed.
       this.placeOf(missing).focus()
       new Message({ text: this.nls[missing] })
     }
     return false
   }
 
-  /** Begins anew with a layer that was just chosen. */
+  /** Starts again with a layer that the user has just selected. */
   setNewLayerDefinition(
     name: string,
     url: string,
@@ -193,7 +193,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     this.filter = { ...this.filter, parts: [], expr: '1=1', ...filter }
     this.titleBox.value = name || definition.name
     this.descriptionNode.value = description ?? ''
-    // Without numbers, records can only be counted.
+    // Without number fields, records can only be counted.
     const hasNumbers = valueFieldsOf(definition).length > 0
     this.mode.value = hasNumbers && mode in keysOfMode ? mode : 'count'
     for (const name of ['feature', 'category', 'field'])
@@ -226,7 +226,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     this.update(shown)
   }
 
-  /** Offers what the mode needs, and draws what comes of it. */
+  /** Shows the options that the mode needs, and updates the preview. */
   private update(shown?: ChartKind): void {
     const keys = keysOfMode[this.mode.value as ChartTask['mode']]
     this.sortOrder.domNode.hidden = !keys.includes('sortOrder')
@@ -294,7 +294,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   }
 }
 
-/** A field that isn't there any more leaves none chosen. */
+/** Fills a list of fields. If the selected field no longer exists, none is selected. */
 function fill(select: HTMLSelectElement, fields: FieldChoice[], chosen: string, none: string): void {
   const isThere = fields.some(({ name }) => name === chosen)
   select.replaceChildren(

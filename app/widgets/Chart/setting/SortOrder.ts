@@ -8,7 +8,7 @@ const orders = { asc: 'ascending', des: 'descending' } as const
 
 export type Order = keyof typeof orders
 
-/** A button that tells in which order the categories stand, and opens the choice of it. */
+/** A button that shows the sort order of the categories, and opens a dialog to change it. */
 export default class SortOrder extends Control<{ change: object }> {
   private dialog: TooltipDialog
   private inputs: HTMLInputElement[]
@@ -41,7 +41,7 @@ export default class SortOrder extends Control<{ change: object }> {
     return this.inputs[1]!.checked ? 'des' : 'asc'
   }
 
-  /** Whatever isn't descending ascends. */
+  /** Everything except "des" means ascending. */
   set value(order: string | undefined) {
     for (const input of this.inputs) input.checked = (input.value === 'des') === (order === 'des')
     this.tell()

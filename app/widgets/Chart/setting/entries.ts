@@ -5,12 +5,12 @@ import { stripHTML } from 'toolkit/html'
 import { type ChartTask, kindsOf } from '../ChartConfig'
 import type texts from './nls/strings.json'
 
-/** A chart with whatever else somebody stored of it. */
+/** A chart, with any other properties that were stored with it. */
 export type ChartEntry = ChartTask & Record<string, unknown>
 
 export type ModeKey = 'labelField' | 'categoryField' | 'operation' | 'valueFields' | 'sortOrder'
 
-/** What each mode needs to know, in the order in which it is stored. */
+/** The settings that each mode needs, in the order in which they are stored. */
 export const keysOfMode: Record<ChartTask['mode'], ModeKey[]> = {
   feature: ['labelField', 'valueFields', 'sortOrder'],
   category: ['categoryField', 'operation', 'valueFields', 'sortOrder'],
@@ -23,7 +23,7 @@ const commonKeys: (keyof ChartTask)[] = [
   ...(['column', 'pie', 'bar', 'line'] as const),
 ]
 
-/** A chart as it is stored: of our own keys only those that its mode needs. */
+/** Prepares a chart for storage. Of the widget's own settings, it only contains those that its mode needs. */
 export function toEntry(task: ChartTask): ChartEntry {
   const keys = [...commonKeys, ...keysOfMode[task.mode]]
   const known: string[] = [...commonKeys, ...Object.values(keysOfMode).flat()]
@@ -35,7 +35,7 @@ export function toEntry(task: ChartTask): ChartEntry {
 export type Missing = keyof typeof texts &
   ('setChartTitleTip' | 'setChartTypeTip' | 'setDataFieldTip' | 'setNameFieldTip')
 
-/** The text that asks for what a chart can't be drawn without. */
+/** The key of the text that says what the chart still needs. */
 export function missingIn(task: ChartTask): Missing | undefined {
   const { name, mode, valueFields, labelField, categoryField } = task
   const needs = (key: ModeKey) => keysOfMode[mode].includes(key)
@@ -47,13 +47,13 @@ export function missingIn(task: ChartTask): Missing | undefined {
   return undefined
 }
 
-/** Whether several series stand in one chart, each in a colour of its own. */
+/** Whether the chart shows several series, each with its own color. */
 export function hasSeries({ mode, valueFields = [] }: ChartTask): boolean {
   return (mode === 'feature' || mode === 'category') && valueFields.length !== 1
 }
 
 /**
- * The where clause follows from the filter's comparisons, as today's rules have it. Where there are none, or they
+ * Updates the where clause from the filter's comparisons, according to the current rules. If there are none, or they
  * can't be read, the stored clause stays.
  */
 export function withFreshClause(task: ChartEntry): ChartEntry {
@@ -70,7 +70,7 @@ export function withFreshClause(task: ChartEntry): ChartEntry {
   }
 }
 
-/** A filter for a where clause. One that can't be shown as comparisons is kept as it is. */
+/** Converts a where clause to a filter. If it can't be shown as comparisons, the clause is kept as it is. */
 export function filterOf(clause: string | null, url: string, fields: FieldDescription[]): FilterObject {
   const filter: FilterObject = { logicalOperator: 'AND', parts: [], expr: clause || '1=1' }
   if (!hasClause(filter)) return filter
@@ -85,7 +85,7 @@ export function filterOf(clause: string | null, url: string, fields: FieldDescri
   }
 }
 
-/** Whether a filter leaves anything out. */
+/** Whether a filter excludes any records. */
 export function hasClause(filter: ChartTask['filter']): boolean {
   return !!filter?.expr && filter.expr.replace(/\s/g, '') !== '1=1'
 }

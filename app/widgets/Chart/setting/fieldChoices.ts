@@ -10,7 +10,7 @@ export interface LayerFields extends LayerDefinition {
   name?: string
 }
 
-/** The fields of some kinds in the layer's order, each with a name for people. */
+/** The fields of these kinds, in the layer's order and with their aliases. */
 export function fieldsOfKinds({ fields }: LayerFields, ...kinds: FieldKind[]): FieldChoice[] {
   return (fields ?? [])
     .filter(({ type }) => type && kinds.includes(kindOf(type)))
@@ -20,7 +20,7 @@ export function fieldsOfKinds({ fields }: LayerFields, ...kinds: FieldKind[]): F
 export const valueFieldsOf = (layer: LayerFields) => fieldsOfKinds(layer, 'number')
 export const categoryFieldsOf = (layer: LayerFields) => fieldsOfKinds(layer, 'string', 'date', 'number')
 
-/** Ids that only computers read aren't among them. */
+/** Leaves out GUIDs, because they mean nothing to users. */
 export function labelFieldsOf(layer: LayerFields): FieldChoice[] {
   const fields = layer.fields?.filter(({ type }) => !/(GlobalID|GUID)$/.test(type ?? ''))
   return fieldsOfKinds({ ...layer, fields }, 'string', 'id', 'date', 'number')

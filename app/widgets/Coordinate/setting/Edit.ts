@@ -16,14 +16,14 @@ const linearUnits = [
 const angularUnits = ['DECIMAL_DEGREES', 'DEGREE_MINUTE_SECONDS']
 const gridReferences = ['MGRS', 'USNG']
 
-/** Edits one system of the list; the dialog around it takes its OK only for a system that there is. */
+/** Edits a coordinate system. The dialog's OK button is only available if the system exists. */
 export default class Edit extends EntryEditor<typeof texts> {
   static override baseClass = 'kesto-coordinate-edit'
   static override templateString = template
 
-  /** The geometry service's; null when nobody knows. */
+  /** The version of the geometry service, or null if it is unknown. */
   version: number | null = null
-  /** From here on it offers datum transformations. */
+  /** The first version that supports datum transformations. */
   enhanceVersion = 10.1
   currentWkid: number | null = null
   wkid = this.idBox('wkid', 'WKID', 'warning')
@@ -53,7 +53,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     try {
       await srUtils.loadResource()
     } catch {
-      // Said on the console already; no system can be named now.
+      // The error is already in the console. Without the table, systems have no names.
       return
     }
     const wkid = toInteger(config.wkid)
@@ -70,21 +70,21 @@ export default class Edit extends EntryEditor<typeof texts> {
     const wkid = toInteger(value)
     const isValid = !!srUtils.isValidWkid(wkid)
     if (!isValid && value) {
-      // Comes back here with nothing.
+      // This calls `onWkidChange` again, with an empty value.
       this.wkid.value = ''
       return
     }
     this.showName(wkid)
     const needsWay = isValid && !srUtils.isSameSpheroid(wkid, this.mapWkid)
     this.transformDiv.hidden = !needsWay
-    // Nobody needs to be told of an empty field that was empty before.
+    // Don't clear a field that is already empty, because that would show a warning.
     const { transformationWkid } = this
     if (transformationWkid.value && (!needsWay || wkid !== this.currentWkid)) transformationWkid.value = ''
     this.currentWkid = wkid
     this._adjustUnitOption()
   }
 
-  /** Nobody should have to leave the field to learn which system it is. */
+  /** Shows the system's name before the user leaves the field. */
   private nameWhileTyping(): void {
     const { value } = this.wkid
     if (srUtils.isValidWkid(toInteger(value))) this.onWkidChange(value)
@@ -96,14 +96,14 @@ export default class Edit extends EntryEditor<typeof texts> {
     this.allowOk(!!srUtils.isValidWkid(wkid))
   }
 
-  /** Offers the units that the system can be shown in. */
+  /** Lists the units in which the system can be shown. */
   _adjustUnitOption(): void {
     const wkid = this.currentWkid ?? Number.NaN
     const isGeographic = srUtils.isGeographicCS(wkid)
-    // Only web Mercator maps know the degrees of their own places.
+    // In the map's own system, degrees are only available for Web Mercator.
     const isAngular = isGeographic || !this._isDefaultSR() || srUtils.isWebMercator(wkid)
     const groups = [isGeographic ? [] : linearUnits, ...(isAngular ? [angularUnits, gridReferences] : [])]
-    // What was chosen here comes before what was stored.
+    // The unit that was selected here takes precedence over the stored one.
     const unit = this.outputUnit.value || this._config?.outputUnit
     this.outputUnit.replaceChildren(
       new Option(this.nls.Default, ''),
@@ -143,7 +143,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     return { ...completeSystem(system, this.map.spatialReference.wkid ?? 0) }
   }
 
-  /** Whether it is the map's own system. */
+  /** Whether the entered system is the map's own. */
   _isDefaultSR(): boolean {
     const wkid = toInteger(this.wkid.value)
     return !!srUtils.isValidWkid(wkid) && !!srUtils.isSameSR(wkid, this.mapWkid)

@@ -29,7 +29,7 @@ function open(wkid = 102100, spatialReferences: OutputSystem[] = []): Setting {
   return page
 }
 
-/** A dialog that was closed fades for a moment. */
+/** Ignores closed dialogs that are still fading out. */
 const all = <T extends HTMLElement>(selector: string) =>
   [...document.querySelectorAll<T>(selector)].filter((node) => !node.closest('[inert]'))
 const find = <T extends HTMLElement>(selector: string) => all<T>(selector)[0]
@@ -50,7 +50,7 @@ function type(box: HTMLInputElement, text: string): void {
   box.dispatchEvent(new Event('change'))
 }
 
-it('takes systems that there are, each once, with what the readout needs to know of them', async () => {
+it('accepts only systems that exist, each once, and saves their properties for the readout', async () => {
   open()
   await edit()
   expect(ok().style.display).toBe('none')
@@ -94,7 +94,7 @@ it('takes systems that there are, each once, with what the readout needs to know
   expect(saved(page).spatialReferences).toHaveLength(2)
 })
 
-it('opens a line as it was, and asks for a transformation between datums only', async () => {
+it('opens a stored system unchanged, and asks for a transformation only between different datums', async () => {
   const system = { wkid: '4277', label: 'OSGB 1936', outputUnit: 'MGRS', options: {} }
   const way = { transformationWkid: '1314', transformationLabel: 'Some way', transformForward: 'true' }
   open(102100, [{ ...system, ...way } as OutputSystem])
@@ -119,9 +119,9 @@ it("shows a system's own unit as the default", async () => {
 it.each([
   ['27700', 'DECIMAL_DEGREES', 1],
   ['2263', 'METER', 0.3048006096012192],
-  // Its geographic system counts in grads.
+  // The unit of its geographic system is grads.
   ['27572', 'DECIMAL_DEGREES', 0.9],
-])('converts %s to %s', async (wkid, unit, rate) => {
+])('system %s is converted to %s', async (wkid, unit, rate) => {
   open()
   await edit()
   type(boxes()[0]!, wkid)
@@ -130,7 +130,7 @@ it.each([
   expect(saved(page).spatialReferences![0]!.options.unitRate).toBeCloseTo(rate, 15)
 })
 
-it('offers only lengths in the own system of a projected map', async () => {
+it('offers only units of length for the own system of a projected map', async () => {
   open(27700)
   await edit()
   type(boxes()[0]!, '27700')

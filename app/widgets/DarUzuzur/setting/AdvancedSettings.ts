@@ -4,7 +4,7 @@ import NumberBox from 'toolkit/NumberBox'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
 import type texts from './nls/strings.json'
 
-/** How files are read, and what the column of the lookup says. */
+/** Sets how files are read, and the name and values of the column that the lookup adds. */
 export default class AdvancedSettings extends SettingForm<DarUzuzurConfig, typeof texts> {
   static override templateString = `
     <div class="kesto-setting-rows">

@@ -10,7 +10,7 @@ interface Options extends SettingOptions {
   fields: EnrichField[]
 }
 
-/** Which fields of a layer are added to the places, under which titles and in which order. */
+/** Selects the fields that a layer adds to the points, with their titles and order. */
 export default class FieldsEditor extends EntryEditor<typeof texts & Record<'ok' | 'cancel', string>> {
   static override templateString = `
     <div class="kesto-setting-rows">
@@ -38,7 +38,7 @@ export default class FieldsEditor extends EntryEditor<typeof texts & Record<'ok'
       ),
     )
     const { layer, fields } = options
-    // Of a layer that can't be described at present, those are known that were chosen.
+    // If the layer can't be described now, list only the fields that were selected before.
     const offered = layer.children.length
       ? layer.children
       : fields.map(({ fieldName: name, label }) => ({ name, label }))

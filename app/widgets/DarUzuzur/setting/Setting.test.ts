@@ -27,7 +27,7 @@ async function open(config: object = stored, item = 'districts'): Promise<Settin
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const row = (name: string) => page.getByRole('row', { name })
 
-test('what was stored comes back', async () => {
+test('stored settings are restored', async () => {
   const setting = await open({ ...stored, later: 1 })
   await expect.element(row('Districts')).toBeVisible()
   const { enrichLayers, ...others } = saved<DarUzuzurConfig>(setting)
@@ -36,7 +36,7 @@ test('what was stored comes back', async () => {
   expect(enrichLayers).toMatchObject(layers!.map(({ url: _, ...layer }) => layer))
 })
 
-test('a layer is taken with its fields, and refused without; what was stored then stays whole', async () => {
+test('a selected layer needs fields, and the stored settings don’t change until it has some', async () => {
   const setting = await open()
   const before = structuredClone(setting.config)
   await userEvent.click(row('Districts').getByRole('checkbox'))
@@ -57,7 +57,7 @@ test('a layer is taken with its fields, and refused without; what was stored the
   ])
 })
 
-test('the advanced settings are kept only when they will do', async () => {
+test('the advanced settings are only saved if they are valid', async () => {
   const setting = await open()
   await userEvent.click(button('Advanced Settings'))
   await userEvent.fill(page.getByLabelText('Latitude field'), 'Breite\n\nNord')
@@ -75,30 +75,35 @@ test('the advanced settings are kept only when they will do', async () => {
 test.each([
   ['fail', '', 500],
   ['say nothing', '{}', 200],
-])('layers whose services %s are named, stay chosen, and are asked again', async (_, answer, status) => {
-  const ask = globalThis.fetch
-  const resting = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
-    return /MapServer\/\d+\?/.test(String(address)) ? new Response(answer, { status }) : ask(address, options)
-  })
-  const setting = await open()
-  await expect
-    .element(page.getByRole('alert').first())
-    .toHaveTextContent(/didn't respond: .*Zoning.*Districts/)
-  expect(saved<DarUzuzurConfig>(setting).enrichLayers).toMatchObject([{ id: 'districts.0' }])
-  resting.mockRestore()
-  await userEvent.click(button('Try again'))
-  await expect.element(row('Zoning')).toBeVisible()
-  await expect.element(row('Districts').getByRole('checkbox')).toBeChecked()
-  await expect.element(button('Try again')).not.toBeInTheDocument()
-})
+])(
+  'layers whose services %s are listed in an error, stay selected, and can be loaded again',
+  async (_, answer, status) => {
+    const ask = globalThis.fetch
+    const resting = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+      return /MapServer\/\d+\?/.test(String(address))
+        ? new Response(answer, { status })
+        : ask(address, options)
+    })
+    const setting = await open()
+    await expect
+      .element(page.getByRole('alert').first())
+      .toHaveTextContent(/didn't respond: .*Zoning.*Districts/)
+    expect(saved<DarUzuzurConfig>(setting).enrichLayers).toMatchObject([{ id: 'districts.0' }])
+    resting.mockRestore()
+    await userEvent.click(button('Try again'))
+    await expect.element(row('Zoning')).toBeVisible()
+    await expect.element(row('Districts').getByRole('checkbox')).toBeChecked()
+    await expect.element(button('Try again')).not.toBeInTheDocument()
+  },
+)
 
-test('a map without areas says so', async () => {
+test('a message says that a map has no polygon layers', async () => {
   const setting = await open({}, 'great-cities')
   await expect.element(page.getByText('No Polygon Layers')).toBeVisible()
   expect(setting.getConfig()).toBe(false)
 })
 
-test('layers are described by their services, those of a map service one by one', async () => {
+test('layers are described by their services, and those of a map service one by one', async () => {
   const map = await openWebMap('districts')
   const { data } = await new LayerDetails(map, { geometryTypes: ['corvaneGeometryPoint'] }).getAllMapLayers()
   const described = data.items.flatMap(({ type, children }) => [type, ...children.map(({ id }) => id)])

@@ -25,9 +25,9 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   declare defaults: typeof defaults
   protected override needsMap = true
   private layers: LayerItem[] = []
-  /** By the layer's id, also of layers that aren't ticked. */
+  /** By layer ID. Includes the fields of layers that aren't selected. */
   private selectedFields = new Map<string, EnrichLayer['fields']>()
-  /** What was stored for layers that the map doesn't have: what is saved is without them. */
+  /** Stored settings of layers that the map doesn't have. They aren't saved again. */
   private gone: EnrichLayer[] = []
   private table!: SimpleTable<LayerItem>
   private dialog: Popup | null = null
@@ -74,7 +74,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     }
   }
 
-  /** False, and the page says why, until a layer is ticked and each that is has fields. */
+  /** Returns false, and the page says why, unless a layer is selected and all selected ones have fields. */
   override getConfig(): DarUzuzurConfig | false {
     if (!this.isFilled) return super.getConfig()
     const { enrichLayers } = this
@@ -99,7 +99,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     const { data } = await details.getAllMapLayers()
     const layers = data.items.flatMap(layersOf)
     const found = findLayersOnMap(chosen.map(namesOf), layers, namesOf, this.map)
-    // Of a service that failed when the map was opened, the map knows no layers.
+    // If a service failed when the map was opened, the map doesn't know its layers.
     const missing = chosen
       .filter((_, index) => found[index] === null)
       .map(({ id, label, url }): LayerItem => ({ type: 'Layer', id, label, url, children: [] }))
@@ -107,7 +107,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     this.layers = [...layers, ...missing]
   }
 
-  /** What was ticked and edited meanwhile stays. */
+  /** Loads the descriptions again, but keeps what the author has selected and edited in the meantime. */
   private describeAgain(): void {
     const { selectedFields } = this
     const chosen = [...this.enrichLayers, ...this.gone]
@@ -126,7 +126,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
       found.flatMap((layer, index) => (layer ? [[layer.id, chosen[index]!.fields]] : [])),
     )
     const offered = this.layers.filter(
-      // One that can't be described at present stays as it was stored.
+      // Layers that can't be described now stay as they were stored.
       ({ id, geometryType }) =>
         geometryType === 'corvaneGeometryPolygon' || (geometryType == null && this.selectedFields.has(id)),
     )
@@ -159,9 +159,9 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     })
   }
 
-  // The rest
+  // Other settings
 
-  /** Stored only where somebody chose one. */
+  /** Only stores a symbol if the author has selected one. */
   private bindSymbol(key: 'SymbolWithin' | 'SymbolOutside', place: string): void {
     this.bound(key, this.own(new SymbolField(fromJson(this.defaults[key]), this.attached(place))), {
       store: (symbol: SymbolJSON | null) => symbol ?? undefined,

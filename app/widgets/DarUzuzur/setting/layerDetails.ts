@@ -10,9 +10,9 @@ export interface LayerStore {
 }
 
 interface Options {
-  /** Only layers of these kinds. */
+  /** Only layers with these geometry types. */
   geometryTypes?: string[]
-  /** Leaves the fields out. */
+  /** Whether to leave out the fields. */
   layersOnly?: boolean
 }
 
@@ -21,10 +21,10 @@ const validFieldTypes = [...kinds, 'GlobalID', 'Raster', 'GUID', 'XML'].map(
   (kind) => `corvaneFieldType${kind}`,
 )
 
-/** Milliseconds that a service has to describe a layer. */
+/** Milliseconds to wait for a service to describe a layer. */
 const patience = 15_000
 
-/** The layers of the web map whose features can be asked for, as their services describe them. */
+/** The layers of the web map whose features can be queried, with the descriptions by their services. */
 export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   constructor(
     private map: CorvaneMap,
@@ -48,7 +48,7 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
     return store
   }
 
-  /** A layer whose service doesn't answer stays as it is. */
+  /** Loads a layer's description. If its service doesn't respond, the layer isn't changed. */
   async _getLayerInfo(layer: LayerItem): Promise<void> {
     const { geometryTypes, layersOnly } = this.options
     try {

@@ -24,7 +24,7 @@ async function refuses(setting: Setting, reason: string): Promise<void> {
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
 }
 
-test('layers are those of the web map, as they were named before', async () => {
+test('the web map’s layers are listed with their stored names', async () => {
   const hydrants = { id: 'HYDRANTS', alias: 'Fire hydrants', show: false, theirs: 1 }
   const setting = await open({ vqsUrl, sessionID: '2', layers: [hydrants as never], later: 1 })
   await expect.poll(() => sessions(setting)[1]).toBe('Session 2 : Street Field Check')
@@ -42,7 +42,7 @@ test('layers are those of the web map, as they were named before', async () => {
   expect(saved.layers!.find(({ id }) => id === 'signs')).toMatchObject({ alias: 'Signs', show: true })
 })
 
-test('only what can be asked for a feature is listed', async () => {
+test('only layers whose features can be identified are listed', async () => {
   const setting = await open({}, 'every-kind')
   await expect.poll(() => setting.layerTable.getRows().length).toBeGreaterThan(0)
   const listed = setting.layerTable.getRows().map((row) => setting.layerTable.entryOf(row)!.id)
@@ -50,7 +50,7 @@ test('only what can be asked for a feature is listed', async () => {
   expect(listed).toEqual(['atlas', 'land', 'requests'])
 })
 
-test('a session counts for its own service only', async () => {
+test('a session is only valid for its own service', async () => {
   const setting = await open({}, 'light-base-map')
   await expect.element(page.getByText(nls.noLayers)).toBeVisible()
   await refuses(setting, nls.warning)
@@ -69,12 +69,12 @@ test('a session counts for its own service only', async () => {
     includeReportedBy: 'default',
     defaultUserName: 'Ann',
   })
-  // The same sessions may be others elsewhere.
+  // At another URL, the same IDs may belong to other sessions.
   await userEvent.fill(setting.vqsUrl.inputNode, `${vqsUrl}?token=1`)
   await refuses(setting, nls.noSessionName)
 })
 
-test('the stored session stays while its service can’t be asked', async () => {
+test('the stored session is kept while its service doesn’t respond', async () => {
   const lost = { vqsUrl: `${inject('services')}/switch/status:503${extension}`, sessionID: 2 }
   const setting = await open(lost)
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()

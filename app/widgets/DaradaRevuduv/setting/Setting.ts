@@ -10,7 +10,7 @@ import type { ReportLayer } from '../ReportConfig'
 import { entriesFor, reportLayersOf } from '../reportLayers'
 import type texts from './nls/strings.json'
 
-/** Where reports go, which layers they may be about, and how people are named in them. */
+/** Sets where reports are sent, for which layers, and how the reporter's name is determined. */
 export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   static override baseClass = 'vqs-widget-report-feature-setting'
 
@@ -45,9 +45,9 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
     'defaultUserName',
     this.textBox('defaultUserName', 'revTechName', { trim: true }),
   )
-  /** What was stored for layers that the map doesn't have. */
+  /** Stored settings of layers that the map doesn't have. */
   #gone: ReportLayer[] = []
-  /** Whose sessions are listed. */
+  /** The URL of the service whose sessions are listed. */
   #listed = ''
 
   override postCreate(): void {
@@ -69,7 +69,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
     })
   }
 
-  /** Without a session of that very service, reports would land in somebody else's. */
+  /** Requires a session of the current service. Otherwise, reports would end up in someone else's session. */
   override getConfig(): ReportConfig | false {
     const { nls, vqsUrl, defaultSessionSelect, includeReportedBy, defaultUserName } = this
     if (!this.isFilled) return super.getConfig()
@@ -81,7 +81,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
     return super.getConfig()
   }
 
-  /** Lists the sessions of a service; the stored one is chosen if it is there. */
+  /** Lists a service's sessions, and selects the stored one if it exists. */
   populateSessionNames(url: string): void {
     const { defaultSessionSelect: select, config } = this
     if (url !== this.#listed) select.replaceChildren()
@@ -99,7 +99,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
     void this.load(ask, show, this.attached('sessionsNode'))
   }
 
-  /** The stored session stays, also while its service can't be asked. */
+  /** Lists the stored session, so that it is kept even if its service doesn't respond. */
   #begin(id: ReportConfig['sessionID']): string {
     const { vqsUrl = '' } = this.config
     this.#listed = vqsUrl
@@ -132,7 +132,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   }
 }
 
-/** The user is back at the field once the message is closed. */
+/** Shows a message. When it is closed, the focus returns to the field. */
 function refuse(message: string, field: { focus(): void }): false {
   field.focus()
   new Message({ text: message })

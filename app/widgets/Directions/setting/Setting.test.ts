@@ -43,7 +43,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('brings back what it saved, addresses without their last slashes', async () => {
+it('restores what it saved, without slashes at the end of URLs', async () => {
   const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
   await isKnown(page)
   await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')
@@ -53,7 +53,7 @@ it('brings back what it saved, addresses without their last slashes', async () =
   expect(page.getConfig()).toEqual(saved)
 })
 
-it('shows what the portal has, or this page when the portal is silent, and stores neither', async () => {
+it('shows the portal’s services, or the page’s if the portal doesn’t respond, but doesn’t store them', async () => {
   const page = await openSetting<Setting>('Directions')
   await isKnown(page)
   expect([page.routeUrl.value, page.locatorUrl.value]).toEqual([route, geocoder])
@@ -92,7 +92,7 @@ it.each([
   ['locatorUrl', route],
   ['trafficLayerUrl', route],
   ['travelModesUrl', `${server}/Nowhere/GPServer`],
-] as const)('takes no %s "%s", nor one that is still being asked', async (name, url) => {
+] as const)('doesn’t accept the %s "%s", not even while that is being checked', async (name, url) => {
   const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
   await isKnown(page)
   await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')

@@ -57,7 +57,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     this.bound('geocoderOptions.geocoders.0.placeholder', this.placeholder)
   }
 
-  /** A service that is still being asked isn't known to be one. */
+  /** Returns false if a service is invalid, or is still being checked. */
   override getConfig(): DirectionsConfig | false {
     const { routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl } = this
     const wrong = [routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl].find(
@@ -81,7 +81,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   protected override onFilled(): void {
     const { config, nls } = this
     if (!config.routeOptions?.directionsLengthUnits) {
-      // A list always shows something.
+      // Clear the list, because it always shows an option.
       this.directionsLengthUnits.value = ''
       this.propose(this.directionsLengthUnits, this.#usualUnit)
     }
@@ -97,7 +97,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     })
   }
 
-  /** Shows in the empty boxes what holds there, or could. */
+  /** Shows the default services in the empty fields, or examples. */
   private async suggest(): Promise<void> {
     const { route = '', geocoder = '', travelModes, traffic } = await this.offered()
     if (this.destroyed) return
@@ -118,7 +118,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     const box = this.own(new ServiceURLInput(options, this.attached(place)))
     box.setProcessFunction(
       ({ url, data }) => path.test(removeSuffixSlashes(url)) && (!layerType || data?.layerType === layerType),
-      // Nothing is missing where nothing has to be.
+      // An optional field may be empty.
       () => !required && !box.value && box.domNode.classList.remove('kesto-serviceurl-input-invalid'),
     )
     return box
@@ -131,7 +131,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   }
 
   private list(place: string): HTMLSelectElement {
-    // What isn't in the list stays configured until something else is chosen.
+    // A configured value that isn't in the list is kept until the author selects another one.
     const store = (value: string) => value || undefined
     return this.bound(`routeOptions.${place}`, this.attached<HTMLSelectElement>(place), { store })
   }

@@ -9,7 +9,7 @@ export type LayerPair = Required<Pick<DistrictLookupConfig, 'precinctLayerInfo' 
 
 const point = 'corvaneGeometryPoint'
 
-/** Chooses a polygon layer of the map and one of its point layers that are related to it. */
+/** Selects a polygon layer of the map, and one of the point layers that are related to it. */
 export default class LayerChooser extends RelatedLayerChooser<LayerPair> {
   override geometryType = 'polygon'
 

@@ -23,7 +23,7 @@ async function open(config: object = stored, item = 'districts'): Promise<Settin
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('what was stored comes back, with what the web map says of the layers', async () => {
+test('stored settings are restored, and updated with the web map’s pop-ups', async () => {
   const symbols = { precinctSymbol: { type: 'corvaneSFS', style: 'corvaneSFSNull' } }
   const config = { ...stored, travelModeService: `${services}/modes/GPServer`, symbols, later: 1 }
   const { precinctLayerInfo, pollingPlaceLayerInfo, ...others } = saved(await open(config))
@@ -41,7 +41,7 @@ test('what was stored comes back, with what the web map says of the layers', asy
   })
 })
 
-test('a polygon layer is chosen with its points; until then nothing is saved', async () => {
+test('a polygon layer and a related point layer have to be selected before anything is saved', async () => {
   const setting = await open({})
   expect(setting.getConfig()).toBe(false)
   await userEvent.click(button('OK'))
@@ -62,7 +62,7 @@ test('a polygon layer is chosen with its points; until then nothing is saved', a
   expect(symbols).toBeUndefined()
 })
 
-test('a task is taken that tells the travel modes, and no other', async () => {
+test('only a task that provides travel modes is accepted', async () => {
   const setting = await open()
   const before = setting.travelModeService.value
   await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
@@ -85,7 +85,7 @@ test('a task is taken that tells the travel modes, and no other', async () => {
   await expect.poll(() => document.querySelector('.kesto-popup')).toBe(null)
 })
 
-test('a map without ways says so, and the services stay as they were', async () => {
+test('a message says that routing is turned off on a map, and the services are kept', async () => {
   const setting = await open(stored, 'planning')
   await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
   await expect.element(page.getByText(/Routing is turned off/)).toBeVisible()

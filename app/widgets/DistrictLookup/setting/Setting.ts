@@ -65,7 +65,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     this.own({ remove: () => this.dialog?.close() })
   }
 
-  /** False, and the user has been told why, without both layers. */
+  /** Returns false, and shows a message, unless both layers are selected. */
   override getConfig(): DistrictLookupConfig | false {
     const { errorInSelectingPolygonLayer, errorInSelectingRelatedLayer } = this.nls.layerSelector
     const { precinctLayerInfo, pollingPlaceLayerInfo } = this.layers
@@ -78,7 +78,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     return fromJson(this.defaults.symbols[key])
   }
 
-  /** The web map knows best what its layers are called. */
+  /** Updates the stored layers with their current titles and other details in the web map. */
   protected override complete(config: DistrictLookupConfig): DistrictLookupConfig {
     const keys = (['precinctLayerInfo', 'pollingPlaceLayerInfo'] as const).filter((key) => config[key])
     const infos = keys.map((key): DistrictLayerInfo => config[key]!)
@@ -102,7 +102,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     })
   }
 
-  /** Stored only where somebody chose one. */
+  /** Only stores a symbol if the author has selected one. */
   private bindSymbol(key: SymbolKey, field: SymbolField): void {
     this.bound(`symbols.${key}`, field, { store: (symbol: SymbolJSON | null) => symbol ?? undefined })
   }
