@@ -4,10 +4,10 @@ export interface Feature<T = unknown> {
   attributes: Record<string, T>
 }
 
-/** A field's name, or what finds the value without one. */
+/** A field's name, or a function that returns the value. */
 export type Field<F extends Feature = Feature> = string | ((feature: F) => unknown)
 
-/** A renderer may write a field in another case than the service. */
+/** Ignores case, because renderers may write a field's name differently than the service. */
 export function attributeOf<T>(attributes: Record<string, T>, field: string): T | undefined {
   const key = keyIn(attributes, field)
   return key === undefined ? undefined : attributes[key]

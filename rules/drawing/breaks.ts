@@ -1,8 +1,8 @@
 export type Method = 'natural-breaks' | 'equal-interval' | 'quantile' | 'standard-deviation'
 
 /**
- * Where ranges of values end, upwards; the last one ends at the greatest value. Values that are the same
- * never fall into two ranges, so there may be fewer than asked for.
+ * The upper ends of the ranges, in ascending order. The last one is the greatest value. Equal values are never in
+ * different ranges, so there may be fewer ranges than requested.
  */
 export function breaksOf(sorted: number[], method: Method, count: number, interval = 1): number[] {
   if (!sorted.length) return []
@@ -11,7 +11,7 @@ export function breaksOf(sorted: number[], method: Method, count: number, interv
   return [...new Set([...breaks, last])].sort((a, b) => a - b)
 }
 
-/** What a range is called. */
+/** A range's label, without rounding errors. */
 export function labelOf(...ends: [from: number, to: number]): string {
   return ends.map((end) => (Math.abs(end) < 1e15 ? Number(end.toPrecision(12)) : end)).join(' - ')
 }
@@ -27,7 +27,7 @@ const compute: Record<Method, (sorted: number[], count: number, interval: number
     const mean = sorted.reduce((sum, value) => sum + value, 0) / sorted.length
     const deviation = Math.sqrt(sorted.reduce((sum, value) => sum + (value - mean) ** 2, 0) / sorted.length)
     const ends: number[] = []
-    // Beyond three deviations a range of its own would show next to nothing.
+    // More than three deviations from the mean, a range would contain hardly any values.
     for (let step = 0.5; deviation && step * interval <= 3; step++) {
       ends.push(mean - step * interval * deviation, mean + step * interval * deviation)
     }
@@ -43,8 +43,8 @@ function inner(count: number): number[] {
 const mostValues = 1000
 
 /**
- * The ranges whose values differ least from their range's mean. The exact search takes the square of the
- * number of values, so of long lists only an even choice counts.
+ * The ranges whose values differ least from their range's mean. The time for the exact search grows with the square of
+ * the number of values, so long lists are sampled evenly.
  */
 function naturalBreaks(sorted: number[], count: number): number[] {
   const step = Math.max(1, (sorted.length - 1) / (mostValues - 1))
@@ -55,7 +55,7 @@ function naturalBreaks(sorted: number[], count: number): number[] {
   const sums = [0]
   const squares = [0]
   for (const value of values) {
-    // Numbers near zero keep their digits when they are squared.
+    // Subtract the median: squares of large numbers would lose digits.
     const moved = value - middle
     sums.push(sums.at(-1)! + moved)
     squares.push(squares.at(-1)! + moved ** 2)

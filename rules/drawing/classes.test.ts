@@ -32,11 +32,11 @@ it.each<[Measure, unknown, number | null]>([
   [of({ normalizationType: share }), 100, null],
   [of({ normalizationType: field, normalizationField: 'Area' }), 100, 20],
   [of({ normalizationType: field, normalizationField: 'Nothing' }), 100, null],
-])('measures by %j that %j is %j', (by, PEOPLE, value) => {
+])('the measure %j turns %j into %j', (by, PEOPLE, value) => {
   expect(measure(by, { attributes: { PEOPLE, AREA: 5 } })).toBe(value)
 })
 
-it('gives a value on a border to the lower class, and none to what lies beside all', () => {
+it('puts a value on a border into the lower class, and a value outside all ranges into none', () => {
   const ranges = rangesIn({ minValue: 1, classBreakInfos: [{ classMaxValue: 5 }, { classMaxValue: 9 }] })
   const [first, second] = ranges
   expect([0, 1, 5, 6, 9, 10, null].map((value) => rangeOf(ranges, value))).toEqual([

@@ -1,6 +1,6 @@
 import { type Feature, type Field, numberOf, valueIn } from './attributes'
 
-/** What services call a value that isn't there. */
+/** The name that services use for a missing value. */
 const missing = '<Null>'
 export const usualDelimiter = ', '
 
@@ -8,7 +8,7 @@ function nameOf(value: unknown): string {
   return String(value instanceof Date ? value.getTime() : (value ?? missing))
 }
 
-/** The name of a feature's class by a field, or by up to three together. */
+/** The name of a feature's class, which consists of the values of up to three fields. */
 export function className<F extends Feature>(
   fields: (Field<F> | null | undefined)[],
   feature: F,
@@ -18,19 +18,19 @@ export function className<F extends Feature>(
   return values.join(delimiter ?? usualDelimiter)
 }
 
-/** Classes by their names. */
+/** Classes by the names that `className` returns. */
 export function byValue<T extends { value?: unknown }>(classes: readonly T[]): Map<string, T> {
   return new Map(classes.map((each) => [nameOf(each.value), each]))
 }
 
-/** By the page's names, with those that services have for them. */
+/** Normalization types: the page's names for them, and the services' names. */
 export const normalizations = {
   field: 'corvaneNormalizeByField',
   log: 'corvaneNormalizeByLog',
   'percent-of-total': 'corvaneNormalizeByPercentOfTotal',
 } as const
 
-/** What a feature is classified by: its number as it is, or as a part of another one. */
+/** The number by which a feature is classified: a field's value, or its logarithm or share. */
 export interface Measure<F extends Feature = Feature> {
   field?: Field<F> | null
   normalizationType?: string | null
@@ -67,7 +67,7 @@ export interface StoredRanges<T> {
   classBreakInfos?: (T & { classMinValue?: number | null; classMaxValue: number })[] | null
 }
 
-/** The ranges of a stored renderer; one that doesn't tell its beginning begins where the one before ends. */
+/** The ranges of a stored renderer. A range without `classMinValue` begins where the previous one ends. */
 export function rangesIn<T>({ minValue, classBreakInfos }: StoredRanges<T>) {
   let lowest = Number(minValue ?? Number.NEGATIVE_INFINITY)
   return (classBreakInfos ?? []).map(({ classMinValue, classMaxValue, ...rest }) => {
@@ -77,7 +77,7 @@ export function rangesIn<T>({ minValue, classBreakInfos }: StoredRanges<T>) {
   })
 }
 
-/** A value on the border of two ranges belongs to the lower one, unless ranges leave out their ends. */
+/** The range of a value. On a border, this is the lower range, unless ranges exclude their upper ends. */
 export function rangeOf<T extends Range>(
   ranges: readonly T[],
   value: number | null,

@@ -1,9 +1,9 @@
-/** So many places are tried for each dot: slivers have few that lie in them. */
+/** Attempts to place each dot. In a very narrow area, most random points are outside. */
 const tries = 40
 
 /**
- * Places inside an area for so many dots of each kind, the same at every drawing. They are counted from its box, so
- * that they hardly move when its outline comes in more detail.
+ * Scatters dots inside an area, `counts` of each kind, and always in the same places. They are relative to the area's
+ * box, so they hardly move when a more detailed outline is loaded.
  */
 export function scatter(
   counts: number[],
@@ -21,10 +21,10 @@ export function scatter(
   })
 }
 
-/** Legends may have any number of dots, too. */
+/** A legend could also contain any number of tiny dots, so limit them. */
 const mostInSwatch = 5000
 
-/** Places for the dots that cover so much of a square, in per cent: scattered, and the same at every drawing. */
+/** The positions of dots that cover `coverage` percent of a square. They look scattered, but are always the same. */
 export function dotsInSwatch(side: number, size: number, coverage = 50): [x: number, y: number][] {
   const count = Math.min(mostInSwatch, Math.round((side * side * coverage) / 100 / size ** 2))
   return Array.from({ length: count }, (_, index) => {
@@ -33,7 +33,7 @@ export function dotsInSwatch(side: number, size: number, coverage = 50): [x: num
   })
 }
 
-/** Whether a place lies in an area, whose rings hold x, y, x, y. */
+/** Whether a point is inside an area. Each ring is a flat list: x, y, x, y. */
 export function isInside(rings: ArrayLike<number>[], x: number, y: number): boolean {
   let inside = false
   for (const ring of rings) {
@@ -45,7 +45,7 @@ export function isInside(rings: ArrayLike<number>[], x: number, y: number): bool
   return inside
 }
 
-/** Numbers from 0 to 1 without an order that one could see, but always the same ones after a seed. */
+/** Returns a generator of pseudorandom numbers from 0 to 1. The same seed gives the same numbers. */
 function chance(seed: number): () => number {
   let state = Math.imul(seed, 0x9e3779b1)
   return () => {

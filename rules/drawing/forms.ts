@@ -1,9 +1,9 @@
-/** A style's name as the page has it: "corvaneSLSDashDot" is "dashdot". */
+/** The page's name for a style: "corvaneSLSDashDot" is "dashdot". */
 export function styleOf(name: string | null | undefined, usual: string): string {
   return name ? name.replace(/^corvaneS[FLM]S/, '').toLowerCase() : usual
 }
 
-/** The form of a marker around its place, as SVG files write paths; circles are drawn as such. */
+/** A marker's shape around its location, as an SVG path. Null for circles, which are drawn as such. */
 export function markerPath(style: string, size: number): string | null {
   const r = size / 2
   switch (style) {
@@ -21,12 +21,12 @@ export function markerPath(style: string, size: number): string | null {
   return null
 }
 
-/** A marker without an area: all that is seen of it is its outline. */
+/** Whether a marker has no area, so that only its outline is visible. */
 export function isOpen(style: string): boolean {
   return style === 'cross' || style === 'x'
 }
 
-/** Lengths of strokes and gaps, in widths of the line. */
+/** Lengths of dashes and gaps, in multiples of the line's width. */
 export const dashes: Record<string, number[] | undefined> = {
   dash: [4, 3],
   dot: [1, 3],
@@ -40,7 +40,7 @@ export const dashes: Record<string, number[] | undefined> = {
   shortdashdotdot: [4, 1, 1, 1, 1, 1],
 }
 
-/** Pixels of the screen to each side of a hatch's tile. */
+/** The width and height of a hatch pattern's tile, in screen pixels. */
 export const hatchSide = 8
 const side = hatchSide
 const rising = `M 0 ${side} L ${side} 0 M -1 1 L 1 -1 M ${side - 1} ${side + 1} L ${side + 1} ${side - 1}`
@@ -48,7 +48,7 @@ const falling = `M 0 0 L ${side} ${side} M -1 ${side - 1} L 1 ${side + 1} M ${si
 const level = `M 0 ${side / 2 + 0.5} h ${side}`
 const upright = `M ${side / 2 + 0.5} 0 v ${side}`
 
-/** The lines of a hatch, a pixel of the screen wide; areas without one are filled. */
+/** The lines of hatch patterns as SVG paths, one screen pixel wide. Fill styles without a pattern are solid. */
 export const hatches: Record<string, string | undefined> = {
   horizontal: level,
   vertical: upright,
@@ -58,18 +58,20 @@ export const hatches: Record<string, string | undefined> = {
   diagonalcross: `${falling} ${rising}`,
 }
 
-/** How high above the foot of its letters the line of an underlined text and its like runs, in parts of their size. */
+/** How far above the baseline a text decoration is, as a fraction of the font size. */
 export const decorations: Record<string, number | undefined> = {
   underline: -0.12,
   'line-through': 0.28,
   overline: 0.9,
 }
-/** How thick it is, in the same measure. */
+/** The thickness of a text decoration, as a fraction of the font size. */
 export const decorationWidth = 1 / 14
 
 export type VerticalAlignment = 'top' | 'middle' | 'baseline' | 'bottom'
 
-/** How the lines of a text lie on its place: the top of the first one from there, downwards, and the way to the next. */
+/**
+ * Where a text's lines go: the top of the first one, measured down from the text's location, and the step to the next.
+ */
 export function linesOf(
   count: number,
   { size, ascent, descent }: { size: number; ascent: number; descent: number },

@@ -1,4 +1,4 @@
-/** Blur radii after which nothing is left of a point. */
+/** The distance, in blur radii, at which a point has no visible effect any more. */
 export const heatReach = 3
 export const heatShades = 256
 
@@ -10,13 +10,13 @@ export const usualHeat = [
 ]
 
 export interface HeatColours<C> {
-  /** By their parts of the way, from 0 to 1, or by values. */
+  /** Each stop has either a ratio from 0 to 1 or a value. */
   colorStops?: { ratio?: number; value?: number; color: C }[]
-  /** At equal distances, where there are no stops. */
+  /** Evenly spaced colors, if there are no stops. */
   colors?: C[]
 }
 
-/** The colours with their places from 0 to 1, the lowest first. */
+/** The colors with their ratios from 0 to 1, lowest first. */
 export function heatRatios<C>({ colorStops, colors = [] }: HeatColours<C>): { ratio: number; color: C }[] {
   const stops: NonNullable<typeof colorStops> = colorStops?.length
     ? colorStops
@@ -30,14 +30,14 @@ export function heatRatios<C>({ colorStops, colors = [] }: HeatColours<C>): { ra
   return end && (end.ratio ?? 1) !== 1 ? [...placed, { color: end.color, ratio: 1 }] : placed
 }
 
-/** Heat in cells; between them it is read off evenly. */
+/** Heat in a grid of cells. Values in between are interpolated. */
 export interface HeatGrid {
   values: Float32Array
   columns: number
   rows: number
 }
 
-/** Shares a weight out among the four cells around a place, so that it doesn't jump from one to the next. */
+/** Divides a weight among the four cells around a point, so that it doesn't jump from one cell to the next. */
 export function addHeat({ values, columns, rows }: HeatGrid, x: number, y: number, weight: number): void {
   const [column, row] = [Math.floor(x), Math.floor(y)]
   if (!(column >= 0 && row >= 0 && column <= columns - 2 && row <= rows - 2)) return
@@ -49,7 +49,7 @@ export function addHeat({ values, columns, rows }: HeatGrid, x: number, y: numbe
   values[at + columns + 1]! += weight * across * down
 }
 
-/** Lets every weight spread as a bell, whose top is the weight itself. It yields when some of the work is done. */
+/** Spreads each weight as a bell curve with the weight as its peak. Yields now and then, so that callers can pause. */
 export function* spreadHeat({ values, columns, rows }: HeatGrid, radius: number): Generator<void> {
   const reach = Math.ceil(heatReach * radius)
   const bell = Array.from({ length: reach + 1 }, (_, i) => Math.exp(-((i / radius) ** 2) / 2))
@@ -76,7 +76,7 @@ export function* spreadHeat({ values, columns, rows }: HeatGrid, radius: number)
   }
 }
 
-/** Fills a line of pixels with the colours of the heat from a place in the grid on, a step apart. */
+/** Colors a line of pixels by heat, starting at a point in the grid. `step` is the distance between pixels in cells. */
 export function shadeLine(
   { values, columns, rows }: HeatGrid,
   { colors, least, most }: { colors: Uint32Array; least: number; most: number },
@@ -95,7 +95,7 @@ export function shadeLine(
     const upper = values[at]! + (values[at + 1]! - values[at]!) * across
     const lower = values[at + columns]! + (values[at + columns + 1]! - values[at + columns]!) * across
     const value = upper + (lower - upper) * down
-    // Where nothing is near, the map stays as it is.
+    // Pixels without any heat stay transparent.
     pixels[i] =
       value <= 0 ? 0 : colors[Math.max(0, Math.min(heatShades - 1, Math.round((value - least) * factor)))]!
   }

@@ -1,7 +1,7 @@
 import directionOf from '../texts/directionOf'
 import { decorations, decorationWidth, linesOf, type VerticalAlignment } from './forms'
 
-/** What drawing surfaces of browsers and services have in common; fonts and kerning are set on it already. */
+/** What the canvases of browsers and of the services have in common. Set the font and kerning first. */
 export interface Pen {
   fillStyle: unknown
   strokeStyle: unknown
@@ -22,11 +22,11 @@ export interface Pen {
   rotate(angle: number): void
 }
 
-/** A text symbol in pixels of the picture and in colours of style sheets. */
+/** A text symbol with sizes in pixels of the image, and with CSS colors. */
 export interface TextLook {
   text: string
   size: number
-  /** How many pixels of the picture one of the screen has. */
+  /** Image pixels per screen pixel. */
   pixel: number
   color: string | null
   halo: { color: string; size: number } | null
@@ -34,18 +34,18 @@ export interface TextLook {
   border: { color: string; size: number } | null
   horizontalAlignment?: string | null
   verticalAlignment?: VerticalAlignment | null
-  /** Else each paragraph runs as its first letter tells, one without letters as the whole text's. */
+  /** If false or missing, each paragraph follows its own first letter, or if it has none, that of the whole text. */
   rightToLeft?: boolean | null
-  /** Underlined, and the like. */
+  /** Such as "underline". */
   decoration?: string | null
-  /** Every letter lies on its side, the line still runs on. */
+  /** Rotates each letter by 90 degrees, but not the line. */
   isTurned?: boolean
 }
 
-/** Pixels of the screen between a text and its frame. */
+/** Screen pixels between a text and its frame. */
 const padding = 2
 
-/** One or more lines of text around their place, and what they cover. */
+/** Lays out lines of text around a point. `box` is the area that they cover. */
 export default function layText<Surface extends Pen>(measure: Surface, look: TextLook) {
   const { size, pixel, color, halo, background, border, isTurned } = look
   const [first = ''] = /\p{L}/u.exec(look.text) ?? []
@@ -55,7 +55,7 @@ export default function layText<Surface extends Pen>(measure: Surface, look: Tex
   })
   const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = measure.measureText('x')
   const widths = lines.map(({ line, direction }) => {
-    // Letters stand closer or wider where the line runs the other way.
+    // Letter spacing can change with the direction.
     measure.direction = direction
     return isTurned ? line.length * ascent : measure.measureText(line).width
   })

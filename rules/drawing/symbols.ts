@@ -1,9 +1,9 @@
 import type { Colours, Visuals } from './variables'
 
-/** Points, where a symbol's record doesn't tell its measures. */
+/** The sizes of symbols that don't specify any, in points. */
 export const defaultSizes = { marker: 9, picture: 9, line: 1, text: 10 }
 
-/** By the services' names and the page's. */
+/** The names of symbol types, both in services and on the page. */
 const kinds = {
   marker: /SMS$|^simplemarker/,
   picture: /PMS$|^picturemarker/,
@@ -18,13 +18,13 @@ interface Drawn<C> {
   size?: number
   width?: number
   height?: number
-  /** Degrees clockwise, as texts and markers turn on the screen and on paper. */
+  /** Degrees clockwise, both on the screen and in print. */
   angle?: number
   outline?: { width?: number } | null
   font?: { size?: number }
 }
 
-/** A copy of a symbol with what a feature's values say of it: what they say of its outline stays with that. */
+/** A copy of a symbol with the visuals of a feature. Color and opacity don't affect its outline. */
 export function withVisuals<S extends { type: string }, C>(
   symbol: S,
   { color, size, opacity, rotation, outlineWidth }: Visuals<C>,
@@ -35,7 +35,7 @@ export function withVisuals<S extends { type: string }, C>(
   if (color) copy.color = color
   if (opacity != null && copy.color) copy.color = withOpacity(copy.color, opacity)
   if (rotation != null && !is('line') && !is('area')) copy.angle = (copy.angle ?? 0) + rotation
-  // An area has no size of its own.
+  // An area has no size of its own, so the size is that of its outline.
   const rim = outlineWidth ?? (is('area') ? size : undefined)
   if (rim != null && copy.outline) copy.outline = Object.assign(copyOf(copy.outline), { width: rim })
   if (size == null) return copy

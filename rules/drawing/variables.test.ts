@@ -95,6 +95,6 @@ it.each<[string, object, { symbol: object }[], number | undefined]>([
     [],
     undefined,
   ],
-])('what makes a feature weigh more is %s', (_, renderer, classes, expected) => {
+])('a feature weighs more because of %s', (_, renderer, classes, expected) => {
   expect(weigherBySize(renderer, classes)?.({ attributes: { N: 3, OF: 6 } })).toBe(expected)
 })

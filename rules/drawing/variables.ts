@@ -1,7 +1,7 @@
 import type { Feature, Field } from './attributes'
 import { measure, normalizations } from './classes'
 
-/** How a side writes colours, `C`. */
+/** Calculates with colors. The page and the services have different formats, `C`. */
 export interface Colours<C> {
   between(from: C, to: C, part: number): C
   withOpacity(colour: C, opacity: number): C
@@ -16,30 +16,30 @@ interface Stop<C> {
   opacity?: number
 }
 
-/** What a feature's value says of its symbol. Sizes have the unit of the symbols' own. */
+/** How a value of a feature changes its symbol. Sizes have the same unit as those of symbols. */
 export interface Variable<C> {
   type: 'colorInfo' | 'sizeInfo' | 'opacityInfo' | 'rotationInfo'
   field?: Field
   normalizationField?: string
   valueExpression?: string
-  /** "outline" for the width of an outline. */
+  /** "outline" if the size is the width of the outline. */
   target?: string
   stops?: Stop<C>[]
   minDataValue?: number
   maxDataValue?: number
   colors?: C[]
   opacityValues?: number[]
-  /** A size, or one that changes with the map's scale. */
+  /** A fixed size, or one that changes with the map's scale. */
   minSize?: number | Variable<C>
   maxSize?: number | Variable<C>
-  /** Values are lengths in the world, in this unit; "unknown" for all others. */
+  /** The unit of values that are lengths on the ground. For other values, it is "unknown". */
   valueUnit?: string
   valueRepresentation?: string
-  /** "geographic" counts clockwise from north, "arithmetic" the other way from east. */
+  /** "geographic" is clockwise from north, and "arithmetic" counterclockwise from east. */
   rotationType?: string
 }
 
-/** What one feature's symbol gets of all variables together; what is absent stays as the symbol has it. */
+/** What all variables together change in a feature's symbol. Whatever is undefined stays as it is in the symbol. */
 export interface Visuals<C> {
   color?: C
   size?: number
@@ -60,7 +60,7 @@ interface StoredRenderer {
   rotationType?: string
 }
 
-/** The variables of a stored renderer, as they are stored; some renderers tell the rotation apart. */
+/** The variables of a renderer, as they are stored. Some renderers store the rotation separately. */
 export function variablesIn({ visualVariables, rotationExpression, rotationType }: StoredRenderer): object[] {
   const variables = visualVariables ?? []
   const field = /\[([^\]]+)\]/.exec(rotationExpression ?? '')?.[1]
@@ -77,8 +77,8 @@ interface Sizing {
 }
 
 /**
- * Weighs features by the number that the sizes of their dots stand for, the lowest most where it has the largest dot,
- * as with ranks; none where the dots are alike.
+ * Weighs features by the number that determines the size of their dots. If the lowest number has the largest dot, as
+ * with ranks, it weighs the most. Returns nothing if all dots have the same size.
  */
 export function weigherBySize(
   renderer: Sizing,
@@ -107,7 +107,7 @@ export function weigherBySize(
   }
 }
 
-/** From the lowest value to the highest. */
+/** The sizes from the lowest value to the highest. */
 function sizesAlong<C>(variable: Variable<C>): number[] {
   if (isLength(variable)) return [0, 1]
   if (variable.stops?.length) return variable.stops.map(({ size }) => size ?? 0)
@@ -117,12 +117,12 @@ function sizesAlong<C>(variable: Variable<C>): number[] {
 
 export interface StoredVariable<C> extends Omit<Variable<C>, 'type' | 'stops'> {
   type: Variable<C>['type'] | 'transparencyInfo'
-  /** Per cent that shine through. */
+  /** Percentages: 100 is invisible. */
   transparencyValues?: number[]
   stops?: (Stop<C> & { transparency?: number })[]
 }
 
-/** Reads a stored variable, with its colours and sizes in the reader's own notation. */
+/** Reads a stored variable, and converts its colors and sizes to the caller's format. */
 export function readVariable<C>(
   stored: object,
   colourOf: (colour: number[]) => C,
@@ -177,7 +177,7 @@ export function visualsOf<C>(
   return visuals
 }
 
-/** A feature's value for a variable, none where it has none. */
+/** A feature's value for a variable, or null if it has none. */
 export function valueFor<C>({ field, normalizationField }: Variable<C>, feature: Feature): number | null {
   const normalizationType = normalizationField && normalizations.field
   return measure({ field, normalizationType, normalizationField }, feature)
@@ -255,7 +255,10 @@ function lengthOnMap<C>(
 
 type Around<T> = [from: T | null | undefined, to: T | null | undefined, part: number]
 
-/** What stands on both sides of a value, at stops or evenly from the lowest to the highest, and where between. */
+/**
+ * The entries before and after a value, and how far it is from one to the other. Entries are either stops, or spaced
+ * evenly between the lowest and the highest value.
+ */
 function around<C, K extends 'color' | 'opacity' | 'size'>(
   { stops, minDataValue = 0, maxDataValue = 1 }: Variable<C>,
   value: number,

@@ -8,7 +8,7 @@ export interface CodedDomain {
   codedValues?: { code: unknown; name: string }[] | null
 }
 
-/** What a layer, or the description of one, tells of its fields. */
+/** What a layer or its description says about its fields. */
 export interface DescribedFields {
   fields?: { name: string; type?: string; domain?: CodedDomain | null; format?: ValueFormat | null }[] | null
   typeIdField?: string | null
@@ -18,11 +18,13 @@ export interface DescribedFields {
 export interface SubType {
   id: unknown
   name?: string
-  /** By field name; "inherited" stands for the field's own. */
+  /** By field name. "inherited" stands for the field's own domain. */
   domains?: Record<string, CodedDomain | null | undefined> | null
 }
 
-/** What the code in a record's field is called: the record's sub-type knows that better than the field does. */
+/**
+ * The name of the code in a record's field. The domain of the record's subtype takes precedence over the field's own.
+ */
 export default function codeName(
   attributes: Attributes,
   name: string,
@@ -33,13 +35,13 @@ export default function codeName(
   return nameOf(attributes[name], domainOf(fieldOf(fields, name) ?? { name }, type))
 }
 
-/** What to read of records whose values in some fields are shown: codes need their sub-type, too. */
+/** The fields to request in order to show some of them. Names of codes depend on the subtype, so that is included. */
 export function fieldsToRead(names: string[], { typeIdField }: DescribedFields): string[] {
   if (!names.length || names.includes('*') || !typeIdField) return names
   return [...new Set([...names, typeIdField])]
 }
 
-/** What a field may hold in records of a sub-type. */
+/** The domain of a field in records of a subtype. */
 export function domainOf<D extends CodedDomain>(
   { name, domain }: { name: string; domain?: D | null },
   type?: { domains?: Record<string, D | null | undefined> | null },

@@ -1,6 +1,6 @@
 export type FieldKind = 'string' | 'number' | 'date' | 'id' | 'data'
 
-/** "data" is nothing that a person could read. */
+/** "data" is anything that users can't read. */
 const kinds: Record<string, FieldKind> = {
   String: 'string',
   Date: 'date',
@@ -19,7 +19,7 @@ const kinds: Record<string, FieldKind> = {
 
 const prefix = 'corvaneFieldType'
 
-/** What a field of a type such as "corvaneFieldTypeOID" holds. */
+/** The kind of values in a field of a type such as "corvaneFieldTypeOID". */
 export default function kindOf(type = ''): FieldKind {
   return kinds[type.replace(prefix, '')] ?? 'string'
 }

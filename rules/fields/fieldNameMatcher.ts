@@ -1,4 +1,4 @@
-/** Turns the name of a field into the one that its layer has for it, in whatever letters somebody wrote it. */
+/** Returns a function that corrects the case of a field's name to match the layer. */
 export default function fieldNameMatcher(names: string[]): (name: string) => string {
   const exact = new Set(names)
   const known = new Map(names.map((name) => [name.toLowerCase(), name]))

@@ -3,7 +3,7 @@ import dateIn from '../time/dateIn'
 import codeName, { type DescribedFields, fieldOf } from './codeName'
 import kindOf from './fieldKinds'
 
-/** How a web map's pop-ups want a value written. */
+/** The format of a value in a web map's pop-ups. */
 export interface ValueFormat {
   places?: number
   digitSeparator?: boolean
@@ -12,8 +12,8 @@ export interface ValueFormat {
 }
 
 /**
- * An attribute as a person reads it, wherever it stands: names in the place of codes, numbers and dates in the
- * reader's way, nothing for what is missing.
+ * The text for an attribute, wherever users see it: names instead of codes, numbers and dates in the user's format, and
+ * nothing for missing values.
  */
 export default function fieldText(
   attributes: Record<string, unknown>,
@@ -45,14 +45,14 @@ function plainText(value: unknown, localeOptions: LocaleOptions, format?: ValueF
 export function numberText(value: number, localeOptions: LocaleOptions, format?: ValueFormat | null): string {
   const { places, digitSeparator = !format && !mayBeYear(value) } = format ?? {}
   const digits = places == null ? { maximumFractionDigits: 20 } : fractionDigits(places)
-  // Some data hold the largest number that there is where they lack a value.
+  // Some datasets contain the largest possible number where a value is missing.
   const notation = Math.abs(value) >= 1e21 ? 'scientific' : 'standard'
   return numberFormat({ ...digits, notation, useGrouping: digitSeparator }, localeOptions).format(value)
 }
 
 /**
- * How numbers of a field are written that no pop-up gives a format: as the field itself says, or years without
- * separators and all others with them. Years are small integers, or their field says so.
+ * The format of a field's numbers if no pop-up specifies one: the field's own format, or thousands separators for all
+ * numbers except years. Years are in fields of small integers, or in those whose names say so.
  */
 export function formatFor(
   values: unknown[],
@@ -77,7 +77,7 @@ function fractionDigits(places: number) {
 }
 
 const days: Record<string, Intl.DateTimeFormatOptions> = {
-  // The locale's own short style may leave out the century.
+  // In some languages, the short date style leaves out the century.
   shortDate: { year: 'numeric', month: 'numeric', day: 'numeric' },
   longDate: { dateStyle: 'full' },
   longMonthDayYear: { dateStyle: 'long' },
@@ -89,7 +89,7 @@ const days: Record<string, Intl.DateTimeFormatOptions> = {
 
 export function dateText(value: unknown, localeOptions: LocaleOptions, format?: string): string {
   const text = typeof value === 'string' ? dateIn(value) : undefined
-  // What names no zone is the same day and hour everywhere.
+  // A date without a time zone is the same day and hour everywhere.
   const isPlain = text !== undefined && !/T.*(Z|[+-]..:..)$/.test(text)
   const date = new Date(
     text?.includes('T') && isPlain
@@ -113,9 +113,9 @@ export function dateText(value: unknown, localeOptions: LocaleOptions, format?: 
   return `${shown} ${time}`
 }
 
-/** A moment at which a day begins is that day: files and forms store it so. */
+/** Midnight stands for the whole day, because files and forms store days that way. */
 function usualFormat(date: Date, { timeZone }: LocaleOptions): string {
-  // Clocks differ by quarters of an hour.
+  // Time zones differ by multiples of 15 minutes, so other times can't be midnight.
   const isDay =
     date.getTime() % 900_000 === 0 &&
     dateFormat({ timeStyle: 'short', hourCycle: 'h23' }, { language: 'en', timeZone }).format(date) ===

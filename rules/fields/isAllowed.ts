@@ -1,11 +1,11 @@
-/** The values that a field may have: those of a list, or those between two. */
+/** The domain of a field: a list of values, or a range. */
 interface Limits {
   type?: string
   codedValues?: { code: string | number }[] | null
   range?: [least: number, most: number] | null
 }
 
-/** Whether a field with such limits may hold a value; also codes that a service writes as texts. */
+/** Whether a field with this domain can contain a value. Codes that a service writes as text match, too. */
 export default function isAllowed(value: unknown, domain?: Limits | null): boolean {
   const { codedValues, range } = domain ?? {}
   if (range) return Number(value) >= range[0] && Number(value) <= range[1]

@@ -1,4 +1,4 @@
-/** The name under which a record has a field, which others may write in another case. */
+/** A record's own name for a field, which others may write in a different case. */
 export default function keyIn(attributes: Record<string, unknown>, name: string): string | undefined {
   if (Object.hasOwn(attributes, name)) return name
   const wanted = name.toLowerCase()

@@ -4,7 +4,7 @@ import placeNames from './placeNames'
 
 type Place = [x: number, weight: number]
 
-/** On which side of its dot each place has its name. */
+/** On which side of its dot each place has its name, by `x`. */
 function sidesOf(...places: Place[]): Record<number, string> {
   const named = placeNames(
     new CollisionIndex(),
@@ -20,19 +20,19 @@ function sidesOf(...places: Place[]): Record<number, string> {
   return Object.fromEntries([...named].filter((each) => each?.[1]) as [number, string][])
 }
 
-test('no name lies over a dot that weighs as much as its own', () => {
+test('a name never covers a dot with the same weight as its own', () => {
   expect(sidesOf([0, 1], [-40, 1], [40, 1])).toEqual({ '-40': 'left', 40: 'right' })
   expect(sidesOf([0, 9], [40, 5], [80, 5])).toEqual({ 0: 'left', 80: 'right' })
 })
 
-test('a large place keeps its name among small ones, and covers none where another side is free', () => {
+test('the name of a large place covers small ones only if no other side is free', () => {
   expect(sidesOf([0, 9], [-40, 1], [40, 1])).toEqual({ 0: 'right', '-40': 'left' })
   expect(sidesOf([0, 9], [40, 1])).toEqual({ 0: 'left', 40: 'right' })
-  // What lies on its own dot would have its name there in its stead.
+  // If it moved to the left, the small place would get its name on the right, next to the large dot.
   expect(sidesOf([0, 9], [3, 1])).toEqual({ 0: 'right' })
 })
 
-test('the first class of labels comes first among places that weigh alike', () => {
+test('among places of the same weight, the first label class has priority', () => {
   const classesNamed = (...weights: number[]) => {
     const named = placeNames(
       new CollisionIndex(),

@@ -1,19 +1,19 @@
 import type CollisionIndex from './CollisionIndex'
 import type { Box } from './CollisionIndex'
 
-/** So many features of a layer, the largest first, keep their places free: names may cover what is smaller. */
+/** How many features of a layer, largest first, are kept free of names. Names can cover smaller ones. */
 export const mostKeptFree = 1500
 
-/** Takes the first of some places that has room for a name; `boxOf` answers nothing for one that won't do. */
+/** Reserves the first spot that has room for a name, and returns it. `boxOf` returns nothing for unsuitable spots. */
 export type TakeRoom = <Spot>(
   spots: readonly Spot[],
   boxOf: (spot: Spot) => Box | undefined,
 ) => Spot | undefined
 
 /**
- * Names the features of a layer, the largest first. All keep their places free before the first name takes one: lying
- * over another feature, it would seem to be that one's. Only a name that has no room otherwise covers what weighs less
- * than its own feature.
+ * Places the names of a layer's features, largest first. Reserves the space of all features before placing the first
+ * name, because a name over another feature would seem to belong to that one. A name covers features that weigh less
+ * than its own only if there is no other room.
  */
 export default function* placeNames<Feature, Name, Label>(
   taken: CollisionIndex,
@@ -58,7 +58,7 @@ export default function* placeNames<Feature, Name, Label>(
       return found?.spot
     }
   }
-  // Among those that weigh alike, the first class of labels comes first.
+  // Among features of the same weight, the first label class has priority.
   for (let from = 0, to = 0; from < features.length; from = to) {
     const weight = weightOf(features[from]!)
     do to++
@@ -68,7 +68,7 @@ export default function* placeNames<Feature, Name, Label>(
   }
 }
 
-/** Whether a dot lies on another so that a name at its side would seem to be that one's. */
+/** Whether a dot is on another one, so that a name beside it would seem to belong to the other. */
 function holds([left, top, right, bottom]: Box, dot: Box): boolean {
   const [x, y] = [(dot[0] + dot[2]) / 2, (dot[1] + dot[3]) / 2]
   return left < x && x < right && top < y && y < bottom

@@ -1,6 +1,6 @@
 import type { Box } from './CollisionIndex'
 
-/** The middle of a text, and how far it is turned. */
+/** The center of a text, and its rotation. */
 export interface Spot {
   x: number
   y: number
@@ -12,9 +12,9 @@ export interface Size {
   height: number
 }
 
-/** A screen or a sheet, in its pixels. */
+/** The size of a screen or a sheet, in its own pixels. */
 export interface Ground extends Size {
-  /** So many of them make one of a usual screen. */
+  /** How many of its pixels correspond to one of a standard screen. */
   fineness: number
 }
 
@@ -22,13 +22,13 @@ export interface Ground extends Size {
 export interface Placed {
   kind: 'point' | 'line' | 'polygon'
   lines: ArrayLike<number>[]
-  /** How far its marker reaches. */
+  /** How far the marker extends from its center. */
   reach: number
 }
 
 type Line = ArrayLike<number>
 
-/** Where a text may stand for a feature, the best place first. */
+/** Where a feature's text can go, best place first. */
 export default function placesFor(
   { kind, lines, reach }: Placed,
   { width, height }: Size,
@@ -38,18 +38,21 @@ export default function placesFor(
   if (kind === 'line') return alongLines(lines, width, ground)
   if (kind === 'point') return besidePoint(lines[0], reach, { width, height }, placement, ground)
   const room = roomWithin(lines, ground)
-  // A name that is far wider than its land says more about the neighbours.
+  // A name much wider than its area would seem to belong to the neighbors.
   return room && room.width > width * 0.8 ? [{ x: room.x, y: room.y, angle: 0 }] : []
 }
 
-/** What a text covers there. */
+/** The box that a text covers. */
 export function boxOf({ x, y, angle }: Spot, { width, height }: Size): Box {
   const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))]
   const [dx, dy] = [(cos * width + sin * height) / 2, (sin * width + cos * height) / 2]
   return [x - dx, y - dy, x + dx, y + dy]
 }
 
-/** A marker that can be seen well isn't covered by another feature's text; a very large one leaves no room. */
+/**
+ * The marker's box, which texts of other features mustn't cover. Tiny markers have none, and neither do very large
+ * ones, which would leave no room.
+ */
 export function markerBox({ kind, lines: [line], reach }: Placed, { fineness }: Ground): Box | undefined {
   if (kind !== 'point' || !line?.length || reach < 3 * fineness || reach > 50 * fineness) return undefined
   const [x, y] = [line[0]!, line[1]!]
@@ -83,7 +86,7 @@ function besidePoint(
   })
 }
 
-/** The middles of the straight runs that have room for a text, the longest first. */
+/** The centers of the straight segments with room for a text, longest first. */
 function alongLines(lines: Line[], width: number, ground: Ground): Spot[] {
   const runs: (Spot & { length: number })[] = []
   for (const line of lines)
@@ -93,14 +96,14 @@ function alongLines(lines: Line[], width: number, ground: Ground): Spot[] {
       const [x, y] = [(ax + bx) / 2, (ay + by) / 2]
       if (length < width * 0.6 || x < 0 || y < 0 || x > ground.width || y > ground.height) continue
       const angle = Math.atan2(by - ay, bx - ax)
-      // Nobody reads upside down.
+      // Don't write upside down.
       const isOver = Math.abs(angle) > Math.PI / 2
       runs.push({ x, y, length, angle: isOver ? angle - Math.sign(angle) * Math.PI : angle })
     }
   return runs.sort((a, b) => b.length - a.length)
 }
 
-/** The widest free stretch inside an area, on a few lines across what shows of its largest part. */
+/** The widest free stretch inside an area, along a few horizontal lines across the visible part of its largest ring. */
 function roomWithin(lines: Line[], { width, height }: Ground) {
   let [top, bottom, largest] = [0, 0, 0]
   for (const line of lines) {
@@ -123,7 +126,7 @@ function roomWithin(lines: Line[], { width, height }: Ground) {
     crossings.sort((a, b) => a - b)
     for (let i = 1; i < crossings.length; i += 2) {
       const [left, right] = [Math.max(0, crossings[i - 1]!), Math.min(width, crossings[i]!)]
-      // The middle is the better place where both offer about the same.
+      // Prefer the center if it offers about as much room.
       const worth = (right - left) * (1 - Math.abs(part - 0.5) * 0.8)
       if (worth > (best?.worth ?? 0)) best = { x: (left + right) / 2, y, width: right - left, worth }
     }

@@ -36,7 +36,7 @@ test.each([
   ["Text($feature['PEOPLE'], '#,###')", '12,345.5', ['PEOPLE']],
   ['IIf($feature.KIND == 1, $feature.YEAR, "none")', '', []],
   ['[NOTHING]', '', ['NOTHING']],
-])('%s reads as its author meant it, or not at all', (expression, text, fields) => {
+])('%s gives the label that its author intended, or none', (expression, text, fields) => {
   for (const label of [{ labelExpression: expression }, { labelExpressionInfo: { expression } }]) {
     expect(textOf(label)).toBe(text)
     expect(labelFields([label])).toEqual(fields)
@@ -48,11 +48,14 @@ test.each([
   ['{BUILT}', 'de', 'Europe/Berlin', '1.6.1954 4:00'],
   ['{BUILT}', 'th', 'UTC', '1/6/1954 3:00'],
   ['[PEOPLE] in [YEAR]', 'de', 'UTC', '12.345,5 in 1954'],
-])('%s reads in %s, %s', (labelExpression, language, timeZone, text) => {
-  expect(textOf({ labelExpression }, {}, language, timeZone)).toBe(text)
-})
+])(
+  'the values in %s are formatted for the language %s and the time zone %s',
+  (labelExpression, language, timeZone, text) => {
+    expect(textOf({ labelExpression }, {}, language, timeZone)).toBe(text)
+  },
+)
 
-test('only those are named that the class means, by the names of their sub-types', () => {
+test('only features that match the label class get a label, with the names of their subtypes', () => {
   const label = { labelExpression: '[KIND]: [STATE]', where: 'KIND = 7' }
   expect(textOf(label)).toBe('')
   expect(textOf(label, { KIND: 7 })).toBe('Oak: Green')
@@ -60,7 +63,7 @@ test('only those are named that the class means, by the names of their sub-types
   expect(() => textOf({ ...label, where: 'KIND ==' })).toThrow()
 })
 
-test('a very long name stands in a few lines', () => {
+test('a very long name is split into a few lines', () => {
   const linesOf = (Größe: string) => textOf({ labelExpression: '[Größe]' }, { Größe }).split('\u2028')
   expect(linesOf('Five '.repeat(12))).toHaveLength(1)
   for (const name of ['Five '.repeat(30), 'W'.repeat(150)]) {

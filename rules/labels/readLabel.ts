@@ -4,21 +4,21 @@ import keyIn from '../fields/keyIn'
 import type { LocaleOptions } from '../texts/formats'
 import readWhere from '../where/readWhere'
 
-/** How some features of a layer are named on the map, in the services' words. */
+/** How services describe the labels of some features. */
 export interface LabelClass {
-  /** Such as "[NAME]", or texts in quotes and fields that are joined by signs. */
+  /** Such as "[NAME]", or fields and quoted text joined by operators. */
   labelExpression?: string
-  /** With the fields in braces. */
+  /** The newer form, with fields in braces. */
   labelExpressionInfo?: { value?: string; expression?: string }
-  /** Which features are meant. */
+  /** The condition that labeled features meet. */
   where?: string | null
 }
 
 type Attributes = Record<string, unknown>
-/** A text as it stands, or a field's value. */
+/** Literal text, or the field whose value goes here. */
 type Part = string | { field: string }
 
-/** Tells what stands beside a feature; nothing for one that isn't meant or has no value. */
+/** Returns a function that gives a feature's label. It is empty if the feature isn't selected or has no value. */
 export default function readLabel(
   label: LabelClass,
   layer: DescribedFields,
@@ -40,13 +40,15 @@ export default function readLabel(
       : ''
 }
 
-/** A name that would run across the map stands in lines of one paragraph, no more than can be read at a glance. */
+/**
+ * Splits a name that would run across the map into lines of one paragraph. Leaves out what can't be read at a glance.
+ */
 function inLines(name: string): string {
   const lines = name.match(/\S.{0,39}(?=\s|$)|\S{1,40}/gu) ?? []
   return lines.slice(0, 6).join('\u2028') + (lines.length > 6 ? ' …' : '')
 }
 
-/** The fields that labels look at, among words that are none. */
+/** The fields that labels use. The list can also contain words that aren't fields. */
 export function labelFields(labels: LabelClass[] | null | undefined): string[] {
   return (labels ?? []).flatMap((label) => [
     ...partsOf(label).flatMap((part) => (typeof part === 'string' ? [] : part.field)),
@@ -59,7 +61,7 @@ const field =
     .source
 const fields = new RegExp(field, 'gu')
 const joined = new RegExp(`${field}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
-/** What is neither a field nor a text only joins them. */
+/** What can join fields and quoted text in an expression. */
 const joins = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 
 function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Part[] {
@@ -68,14 +70,14 @@ function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Pa
     if (!/"|\$feature|\bCONCAT\b|\.NewLine\b/.test(expression)) return splitAt(expression, fields)
     if (!expression.replace(joined, '').replace(joins, ''))
       return splitAt(expression, joined).filter((_, index) => index % 2)
-    // Nobody runs a program here; where it reads one field alone, that stands for its result.
+    // Expressions aren't run. If one uses a single field, show that field's value instead of the result.
     const [name, ...others] = new Set([...expression.matchAll(fields)].map(nameIn))
     if (name && !others.length) return [{ field: name }]
   }
   return []
 }
 
-/** The texts between what is found, and what that stands for, in turns. */
+/** The text between the matches of a pattern, alternating with what each match stands for. */
 function splitAt(expression: string, pattern: RegExp): Part[] {
   const parts: Part[] = []
   let end = 0

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import withGroups from './groups'
 
-test('a layer comes with its groups, also where a service names one as its own ancestor', () => {
+test('a layer is returned with all its groups, even if a service lists it as its own ancestor', () => {
   const layers = [
     { id: 0, parentLayerId: -1 },
     { id: 1, parentLayerId: 0 },

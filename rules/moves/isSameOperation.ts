@@ -4,7 +4,7 @@ interface Address {
   pathname: string
 }
 
-/** Whether a server that leads to another address means the same there: it has moved to another folder, or port. */
+/** Whether a redirect leads to the same operation, which has only moved to another folder or port. */
 export default function isSameOperation(from: Address, to: Address): boolean {
   if (from.hostname !== to.hostname) return false
   const nameIn = ({ pathname }: Address) => pathname.slice(pathname.lastIndexOf('/'))

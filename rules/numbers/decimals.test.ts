@@ -19,7 +19,7 @@ test.each<[string, string, string[][], (number | undefined)[]]>([
   expect(columns.map(([first], index) => signs[index] && numberIn(first!, signs[index]))).toEqual(expected)
 })
 
-test('degrees show the sign even with three decimals', () => {
+test('a latitude reveals the decimal sign, even with three decimals', () => {
   const columns = [{ values: ['52,517'], most: 90 }, { values: ['3.645.000'] }, { values: ['1.137'] }]
   expect(decimalSigns(columns, ';')).toEqual([',', ',', ','])
 })

@@ -1,6 +1,6 @@
 export type Sign = '.' | ','
 
-/** A number that begins with a nought, as house numbers and codes may, is a name. */
+/** An integer. With a leading zero, as in house numbers and codes, it counts as text. */
 const plain = /^-?(0|[1-9]\d{0,14})(e[+-]?\d{1,2})?$/i
 const forms = {
   '.': /^-?(?=\.?\d)(0|[1-9]\d{0,14}|[1-9]\d{0,2}(,\d{3})+)?(\.\d+)?(e[+-]?\d{1,2})?$/i,
@@ -8,7 +8,7 @@ const forms = {
 }
 const signs: Sign[] = ['.', ',']
 
-/** The number in a cell by the sign before its decimals; the other one may part its thousands. */
+/** The number in a cell with this decimal sign. The other sign can separate thousands. */
 export function numberIn(cell: string, sign: Sign): number {
   if (plain.test(cell)) return Number(cell)
   if (!forms[sign].test(cell)) return Number.NaN
@@ -17,13 +17,13 @@ export function numberIn(cell: string, sign: Sign): number {
 
 export interface Cells {
   values: string[]
-  /** Above it no number makes sense, as with degrees. */
+  /** The largest number that makes sense, such as 90 degrees. */
   most?: number
 }
 
 /**
- * The decimal sign of each column that holds nothing but numbers. "1.137" may be a little more than one or than a
- * thousand: what other columns show holds for it, too, and while none does, it is no number.
+ * The decimal sign of each column that contains only numbers. "1.137" can be a little more than one, or more than a
+ * thousand. The sign found in other columns decides, and if there is none, the column isn't numeric.
  */
 export function decimalSigns(columns: Cells[], separator: string): (Sign | undefined)[] {
   const possible = columns.map(signsOf)
@@ -32,13 +32,13 @@ export function decimalSigns(columns: Cells[], separator: string): (Sign | undef
   return possible.map((signs, index) => {
     if (signs.length < 2) return signs[0]
     const has = (sign: string) => columns[index]!.values.some((value) => value.includes(sign))
-    // Commas between the columns are none in the numbers.
+    // If commas separate the columns, they don't separate thousands or decimals.
     const isClear = !has(',') && (separator === ',' || !has('.'))
     return common ?? (isClear ? '.' : undefined)
   })
 }
 
-/** The signs by which all values are numbers, and as many as can be make sense. */
+/** The decimal signs with which all values are numbers, and the most values make sense. */
 function signsOf({ values, most = Number.POSITIVE_INFINITY }: Cells): Sign[] {
   const sound = signs.map((sign) =>
     values.some((value) => Number.isNaN(numberIn(value, sign)))

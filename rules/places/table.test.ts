@@ -6,7 +6,7 @@ test.each([
   [['x', 'y', 'Lat', 'Lon'], 'Lat', 'Lon'],
   [['Länge', 'Breite', 'X', 'Y'], 'Y', 'X'],
   [['Name', 'Latitude of the hall'], undefined, undefined],
-])('of the columns %j, %s and %s tell the places', (columns, latitude, longitude) => {
+])('in the columns %j, %s is the latitude and %s the longitude', (columns, latitude, longitude) => {
   expect(placeColumns(columns)).toEqual({ latitude, longitude })
 })
 
@@ -18,6 +18,6 @@ test.each([
   ['unknown', '13', null],
   ['91', '13', null],
   ['4520000', '694000', null],
-])('latitude %s and longitude %s: %j', (lat, lon, place) => {
+])('latitude %s and longitude %s give the location %j', (lat, lon, place) => {
   expect(placeIn({ lat, lon }, { latitude: 'lat', longitude: 'lon' })).toEqual(place)
 })

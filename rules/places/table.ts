@@ -1,4 +1,4 @@
-/** A record's cells by the names of their columns, without blanks around them. */
+/** A record's cells by column name, without surrounding spaces. */
 export type Row = Record<string, string | undefined>
 
 interface PlaceColumns {
@@ -6,7 +6,7 @@ interface PlaceColumns {
   longitude?: string
 }
 
-/** What such columns are called, in lower case. The surest come first: beside degrees, `x` and `y` are metres. */
+/** Names of such columns in lowercase, most reliable first: next to columns in degrees, `x` and `y` are in meters. */
 export const latitudes = [
   ...['lat', 'latitude', 'latitud', 'latitudine'],
   ...['y', 'ycoord', 'y_coord', 'ycoordinate', 'y_coordinate', 'breite'],
@@ -16,19 +16,19 @@ export const longitudes = [
   ...['x', 'xcoord', 'x_coord', 'xcoordinate', 'x_coordinate', 'länge', 'laenge'],
 ]
 
-/** The columns that tell where a table's records lie, as far as their names show it. */
+/** The columns with a table's coordinates, judging by their names. */
 export function placeColumns(columns: string[]): PlaceColumns {
   const named = (names: string[]) =>
     names.flatMap((name) => columns.find((column) => column.toLowerCase() === name) ?? [])[0]
   return { latitude: named(latitudes), longitude: named(longitudes) }
 }
 
-/** The most that a column's numbers can be, where they are degrees. */
+/** The largest number that a column with degrees can contain. */
 export function mostIn(column: string, { latitude, longitude }: PlaceColumns): number | undefined {
   return column === latitude ? 90 : column === longitude ? 180 : undefined
 }
 
-/** Where a record lies, in degrees. One that doesn't say, or says nonsense, is a record without a place. */
+/** A record's location in degrees. Null if its coordinates are missing or make no sense. */
 export function placeIn(row: Row, { latitude, longitude }: PlaceColumns): { x: number; y: number } | null {
   const place = latitude && longitude ? coordinatesIn(row[latitude], row[longitude]) : 'missing'
   if (typeof place === 'string') return null
@@ -36,7 +36,7 @@ export function placeIn(row: Row, { latitude, longitude }: PlaceColumns): { x: n
   return Math.abs(x) <= 180 && Math.abs(y) <= 90 ? { x, y } : null
 }
 
-/** The numbers in the cells of a record's latitude and longitude, or why there are none. */
+/** The numbers in a record's latitude and longitude cells, or why there are none. */
 export function coordinatesIn(
   latitude: string | undefined,
   longitude: string | undefined,
@@ -46,7 +46,7 @@ export function coordinatesIn(
   return Number.isNaN(x) || Number.isNaN(y) ? 'noNumber' : [x, y]
 }
 
-/** Of a whole cell; many countries write a comma before the decimals. */
+/** The number in a whole cell. Many countries write a comma before the decimals. */
 function numberIn(cell: string): number {
   return Number(cell.replace(/^([+-]?\d*),(\d+)$/, '$1.$2'))
 }

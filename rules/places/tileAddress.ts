@@ -1,6 +1,6 @@
 /**
- * The address that a template gives a tile. A service may call its levels by names of its own, such as "EPSG:3857:5",
- * or begin to count them where its tiles begin.
+ * The URL of a tile, from a template. A service may have its own names for levels, such as "EPSG:3857:5", or start
+ * counting at its first level with tiles.
  */
 export default function tileAddress(
   template: string,
@@ -25,7 +25,7 @@ export default function tileAddress(
   )
 }
 
-/** One digit for each level: the quarter of the tile above, 1 more to the right and 2 more below. */
+/** One digit per level: the quarter of the tile above, plus 1 for the right half and 2 for the lower half. */
 function quadkeyOf(level: number, row: number, column: number): string {
   return Array.from({ length: level }, (_, index) => {
     const bit = 2 ** (level - 1 - index)

@@ -6,24 +6,24 @@ export interface RecordJson {
   attributes?: Record<string, unknown> | null
 }
 
-/** What a record itself calls a field; nothing where it has none. */
+/** A record's own name for a field, or an empty text if it doesn't have the field. */
 export function nameIn({ attributes }: RecordJson = {}, name = ''): string {
   return keyIn(attributes ?? {}, name) ?? ''
 }
 
-/** By their ids records are told apart. */
+/** Adds the ID field to the fields to request, because records are identified by their IDs. */
 export function withKey(outFields: string[] | null | undefined, key: string): string[] | null {
   const isThere = !outFields || !key || outFields.includes('*') || outFields.includes(key)
   return isThere ? (outFields ?? null) : [...outFields, key]
 }
 
-/** Those whose records aren't among these. */
+/** The IDs whose records are missing. */
 export function missingOf(ids: Id[], records: RecordJson[], key: string): Id[] {
   const came = new Set(records.map(({ attributes }) => String(attributes?.[key])))
   return ids.filter((id) => !came.has(String(id)))
 }
 
-/** Some services refuse long lists of ids, but take them as a condition. */
+/** Reads records by ID. Some services refuse long lists of IDs, but accept them as a condition. */
 export async function readByIds<Question extends object, Page>(
   ask: (question: Question & { objectIds?: Id[]; where?: string }) => Promise<Page>,
   question: Question,

@@ -7,16 +7,16 @@ const count = 3000
 interface Server {
   described?: Described
   limit?: number
-  /** Says when there is more. */
+  /** Reports if there are more records. */
   marks?: boolean
   key?: string
-  /** What it passes over. */
+  /** Parameters that it ignores. */
   lacks?: string[]
-  /** What it refuses. */
+  /** Parameters that it refuses. */
   refuses?: string[]
 }
 
-/** A server of some age and kind that has as many trees. */
+/** Imitates servers of different versions and kinds. Each has `count` records. */
 function serverOf({ limit = 250, marks, key = 'OBJECTID', lacks = [], refuses = [] }: Server) {
   const asked: Question[] = []
   const ask = async (given: Question): Promise<Answer> => {
@@ -45,7 +45,7 @@ function serverOf({ limit = 250, marks, key = 'OBJECTID', lacks = [], refuses = 
   return { ask, asked }
 }
 
-// Not in their order.
+// The IDs, not in order.
 const all = Array.from({ length: count }, (_, index) => ((index * 7) % count) + 1)
 const modern: Described = {
   currentVersion: 10.5,
@@ -70,7 +70,7 @@ test.each<[string, Server, isWhole?: boolean]>([
   ['pages of records without ids', { described: modern, key: '', lacks: ['returnIdsOnly'] }],
   ['records without ids or pages', { described: old, key: '', lacks: lonely }, false],
   ['the same with a count', { described: old, key: '', lacks: ['returnIdsOnly', 'resultOffset'] }, false],
-])('%s', async (_, server, isWhole = true) => {
+])('all records are read, or the rest is reported missing: %s', async (_, server, isWhole = true) => {
   const { ask } = serverOf(server)
   const pages = readRecords(ask, { where: '1=1', outFields: '*' }, () => server.described ?? {})
   const names: unknown[] = []
@@ -81,7 +81,7 @@ test.each<[string, Server, isWhole?: boolean]>([
   expect([names.length, new Set(names).size]).toEqual(isWhole ? [count, count] : [250, 250])
 })
 
-test('records that look alike are told apart by all that they have', async () => {
+test('records without IDs are all read, even if they look the same in the requested field', async () => {
   const { ask } = serverOf({ key: '', lacks: ['returnIdsOnly'] })
   const pages = readRecords(ask, { where: '1=1', outFields: 'KIND' }, () => modern)
   let size = 0
@@ -96,17 +96,17 @@ const readAll = async (ask: (question: Question) => Promise<Answer>, described: 
   return next.value
 }
 
-test('what a modern server marks as complete, or sends in part, is asked for no more often than it must be', async () => {
+test('complete responses cause no further requests, and partial ones as few as possible', async () => {
   const few = serverOf({ limit: 3000, marks: true })
   expect(await readAll(few.ask, { ...modern, maxRecordCount: 4000 }, 'ID >= 2755')).toBe(true)
   expect(few.asked).toHaveLength(1)
   const many = serverOf({ marks: true })
   await readAll(many.ask, modern)
-  // The first answer, the ids, and the rest by them.
+  // The first response, the IDs, and the remaining records by ID.
   expect(many.asked).toHaveLength(2 + 11)
 })
 
-test('a page that fails fails the reading, whatever came before it', async () => {
+test('if one page fails, the reading fails, even if other pages came before it', async () => {
   const { ask, asked } = serverOf({ described: old })
   const failing = async (question: Question) => {
     if (asked.length === 5) throw new Error('The database rests.')

@@ -1,7 +1,7 @@
 import { missingOf, nameIn, type RecordJson, withKey } from './keys'
 import { type Answer, type Ask, type Question, readBehind, readOn, readRanges, readSlices } from './ways'
 
-/** What a layer's description tells of its answers. */
+/** What a layer's description says about its responses. */
 export interface Described {
   currentVersion?: number | null
   maxRecordCount?: number | null
@@ -9,15 +9,15 @@ export interface Described {
 }
 
 export interface Course {
-  /** Told how many records there will be, where one answer doesn't hold them all. */
+  /** Called with the total number of records if one response doesn't contain them all. */
   expect?: (total: number) => void
-  /** Requests under way together, so that the service is never idle. */
+  /** How many requests run at the same time, so that the service is never idle. */
   together?: number
 }
 
 /**
- * Reads all records that a question finds, however few of them the service hands out at once and whatever it says of
- * that. In the end it answers whether all came. `describe` is called only where an answer may not be all.
+ * Reads all records that match a query, no matter how few the service returns at once and what it says about that.
+ * Returns whether the result is complete. `describe` is only called if a response may be incomplete.
  */
 export default async function* readRecords<Page extends Answer>(
   ask: Ask<Page>,
@@ -33,7 +33,7 @@ export default async function* readRecords<Page extends Answer>(
     yield first
     return true
   }
-  // Who can't tell the one may tell the other.
+  // A service that can't return the IDs may still return the number of records.
   const tryTo = (wish: Question): Promise<Answer> =>
     ask({ ...question, ...wish, returnGeometry: false }).catch(() => ({}))
   const { objectIds } = await tryTo({ returnIdsOnly: true })
@@ -51,12 +51,12 @@ export default async function* readRecords<Page extends Answer>(
   const wanted = key ? listed : withKey(listed, named)
   if (wanted !== listed)
     return yield* readRecords(ask, { ...question, outFields: wanted!.join() }, describe, course)
-  // Without ids only whole records can be told apart.
+  // Without IDs, records can only be distinguished by all their fields.
   if (!key && !ids.length && listed && !listed.includes('*'))
     return yield* readRecords(ask, { ...question, outFields: '*' }, describe, course)
   if (total) course.expect?.(total)
   if (ids.length) {
-    // By their ids the records come each once, even if others are added or deleted meanwhile.
+    // Requests by ID return each record once, even if others are added or deleted in the meantime.
     if (key) yield first
     const rest = key ? missingOf(ids, records, key) : ids
     yield* readSlices(ask, question, rest, { size: size || 100, key, together: course.together ?? 3 })
@@ -85,10 +85,12 @@ export default async function* readRecords<Page extends Answer>(
   return false
 }
 
-/** Where a service doesn't say that there is more, as many as it hands out at most may be a part. */
+/**
+ * Whether a response may be incomplete, although the service doesn't say so: it contains as many records as allowed.
+ */
 function mayBeCut(size: number, { currentVersion, maxRecordCount }: Described): boolean {
   const isOld = !((currentVersion ?? 0) >= 10.1)
   if (maxRecordCount ? size >= maxRecordCount : isOld) return true
-  // Some give fewer than they say, but a round number.
+  // Some services return fewer records than they say, but a round number.
   return size % (isOld ? 10 : 100) === 0
 }

@@ -9,7 +9,9 @@ interface Answer {
   features?: RecordJson[] | null
 }
 
-/** An answer with other names for its fields; the same where none differs, or another field has that name already. */
+/**
+ * Renames the fields in a response, unless another field has the new name. Without changes, it returns the same object.
+ */
 export default function renamed<T extends Answer>(answer: T, rename: (name: string) => string): T {
   const { fields, features, fieldAliases } = answer
   const names = new Set((fields ?? []).map(({ name }) => name))

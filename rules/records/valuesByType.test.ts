@@ -11,7 +11,7 @@ const fields = Object.entries({
   key: 'GlobalID',
 }).map(([name, type]) => ({ name, type: `corvaneFieldType${type}` }))
 
-test('numbers and dates that come as texts are what their fields say', () => {
+test('text values become numbers and dates if their fields have these types', () => {
   const texts = { id: '7', count: '-12', size: '1.5e3', built: '1700000000000', code: '007', key: '12' }
   const odd = { id: '08', count: 'many', size: ' ', built: '2024-02-29T12:00:00Z', code: null }
   const long = { id: '9', count: '9007199254740993', size: 'NaN', built: '' }
@@ -29,7 +29,7 @@ test('numbers and dates that come as texts are what their fields say', () => {
   expect(texts.count).toBe('-12')
 })
 
-test('a sound answer is handed on untouched', () => {
+test('features without such text are returned as they are', () => {
   const features = [{ attributes: { id: 1, count: null, size: 0, code: '1' } }]
   expect(valuesByType(features, fields)).toBe(features)
   expect(valuesByType(features, undefined)).toBe(features)

@@ -8,8 +8,8 @@ interface Typed {
 }
 
 /**
- * The features of an answer, with numbers and dates where their fields hold such: some services write values as texts.
- * What is sound is handed on as it is.
+ * Converts text to numbers and dates in fields of these types, because some services write all values as text. Correct
+ * features are returned as they are.
  */
 export default function valuesByType<Feature extends RecordJson>(
   features: Feature[],
@@ -37,7 +37,7 @@ function readerFor(type?: string): ((text: string) => unknown) | undefined {
   return kind === 'number' || type?.endsWith('OID') ? numberIn : undefined
 }
 
-/** "NaN" is how services write no value; another text, or more digits than a number holds, stays a text. */
+/** Services write "NaN" if there is no value. Other text stays text, and so do numbers with too many digits. */
 function numberIn(text: string): number | string | null {
   if (text === 'NaN') return null
   const number = Number(text)
@@ -47,6 +47,6 @@ function numberIn(text: string): number | string | null {
 }
 
 function dateIn(text: string): number | string {
-  // Around 1970, milliseconds have few digits.
+  // `readMoment` ignores the milliseconds of dates around 1970, because they have few digits.
   return [readMoment(text), Number(text)].find((moment) => !Number.isNaN(moment)) ?? text
 }

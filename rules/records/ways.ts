@@ -1,10 +1,10 @@
 import { type Id, missingOf, type RecordJson, readByIds } from './keys'
 
-/** A question as services take it. */
+/** The parameters of a query. */
 export type Question = Record<string, unknown>
 
 export interface Answer {
-  /** Null for none, in the words of some services. */
+  /** Some services return null if there are none. */
   features?: RecordJson[] | null
   /** Whether there are more. Old services never say so, and most others only if there are. */
   exceededTransferLimit?: boolean
@@ -16,21 +16,21 @@ export interface Answer {
 
 export type Ask<Page> = (question: Question) => Promise<Page>
 
-/** What says which records are meant. */
+/** The parameters that select records. */
 const conditions = [
   ...['where', 'text', 'time', 'distance', 'units'],
   ...['geometry', 'geometryType', 'inSR', 'spatialRel', 'relationParam'],
 ]
 
 interface Slices {
-  /** Records that come at once. */
+  /** Records per request. */
   size: number
   key: string
-  /** Requests under way at the same time. */
+  /** How many requests run at the same time. */
   together: number
 }
 
-/** The records of a list of ids. Those that the service doesn't have any more are left out. */
+/** Reads records by ID. IDs that no longer exist are skipped. */
 export async function* readSlices<Page extends Answer>(
   ask: Ask<Page>,
   question: Question,
@@ -42,7 +42,7 @@ export async function* readSlices<Page extends Answer>(
     const page = await readByIds(ask, form, slice, key)
     const records = page.features ?? []
     if (!records.length || records.length >= slice.length) return page
-    // Where nothing tells which ones came, all are asked for again, fewer at once.
+    // If the records don't show which ones are missing, request all of them again in two halves.
     const middle = slice.length >> 1
     const missing = missingOf(slice, records, key)
     const isNamed = missing.length < slice.length
@@ -55,7 +55,7 @@ export async function* readSlices<Page extends Answer>(
   for (let at = 0; at < ids.length || pages.length; ) {
     for (; at < ids.length && pages.length < together; at += size) {
       const page = read(ids.slice(at, at + size))
-      // Whoever waits for the page hears of its failure; an earlier one may have ended the reading already.
+      // Whoever awaits the page gets the error. If an earlier page has already failed, nobody does, so handle it here.
       page.catch(() => undefined)
       pages.push(page)
     }
@@ -63,7 +63,7 @@ export async function* readSlices<Page extends Answer>(
   }
 }
 
-/** What comes behind the first page; answers false where the service doesn't know pages. */
+/** Reads the pages after the first one. Returns false if the service doesn't support paging. */
 export async function* readOn<Page extends Answer>(
   ask: Ask<Page>,
   question: Question,
@@ -75,7 +75,7 @@ export async function* readOn<Page extends Answer>(
     const page = await ask({ ...question, resultOffset: start, resultRecordCount: first.length })
     const records = page.features ?? []
     const texts = textsOf(records)
-    // Some answer the same page again, whatever they are asked for.
+    // Some services return the same page again, whatever is requested.
     if (records.length && [...texts].every((text) => last.has(text))) return false
     yield page
     last = texts
@@ -84,7 +84,7 @@ export async function* readOn<Page extends Answer>(
   }
 }
 
-/** Goes on behind the highest id: who knows how many there are sees whether the service begins with the lowest. */
+/** Continues after the highest ID. Only the total number shows whether the service returns the lowest IDs first. */
 export function readBehind<Page extends Answer>(
   ask: Ask<Page>,
   question: Question,
@@ -94,7 +94,7 @@ export function readBehind<Page extends Answer>(
   return readRanges(ask, question, first, key, true)
 }
 
-/** Asks for ranges of the ids, which are divided until one answer holds all of a range. */
+/** Requests ranges of IDs, and divides each until one response contains all its records. */
 export async function* readRanges<Page extends Answer>(
   ask: Ask<Page>,
   question: Question,

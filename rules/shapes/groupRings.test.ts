@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import groupRings from './groupRings'
 import { signedArea } from './rings'
 
-/** Clockwise. */
+/** A clockwise ring. */
 const square = (x: number, y: number, side: number) => [
   [x, y],
   [x, y + side],
@@ -27,34 +27,34 @@ test.each([
   ['the other way round', (isHole: boolean) => !isHole],
   ['all clockwise', () => false],
   ['all anticlockwise', () => true],
-])('holes are told by how rings lie in each other: %s', (_, turns) => {
+])('holes are found by how rings are nested, whatever their direction: %s', (_, turns) => {
   const rings = nested.flatMap((rings) =>
     rings.map((ring, index) => (turns(index > 0) ? ring.toReversed() : ring)),
   )
   expect(namesOf(groupRings(rings))).toEqual(namesOf(nested))
 })
 
-test('a part that fills a hole is none, wherever its ring begins', () => {
+test('a polygon that fills a hole isn’t a hole itself, wherever its ring starts', () => {
   const enclave = [...lake.slice(2), ...lake.slice(1, 3)]
   const filled = [[land, lake], [enclave, pond], [pond]]
   const rings = filled.flatMap((rings) => rings.map((ring, index) => (index ? ring.toReversed() : ring)))
   expect(namesOf(groupRings(rings))).toEqual(namesOf(filled))
   expect(namesOf(groupRings(rings.map((ring) => ring.toReversed())))).toEqual(namesOf(filled))
-  // Nor is an island a hole that was drawn twice, once each way.
+  // An island that was drawn twice, once in each direction, isn't a hole either.
   expect(groupRings([land, lake.toReversed(), island, island.toReversed()])).toHaveLength(3)
 })
 
-test('where rings cross, a hole is what runs against the largest one', () => {
+test('if rings cross, those in the opposite direction to the largest one are holes', () => {
   const beyond = square(80, 20, 20)
   for (const turn of [(ring: number[][]) => ring, (ring: number[][]) => ring.toReversed()]) {
     expect(groupRings([land, beyond].map(turn))).toHaveLength(2)
     expect(groupRings([land, beyond.toReversed()].map(turn))).toHaveLength(1)
-    // An island that was pulled over the shore of its lake.
+    // An island that was dragged across the shore of its lake.
     expect(groupRings([land, lake.toReversed(), square(45, 30, 9)].map(turn))).toHaveLength(2)
   }
 })
 
-test('rings may touch, and one that comes twice is no hole of itself', () => {
+test('rings can touch, and a ring that occurs twice isn’t a hole in itself', () => {
   expect(groupRings([land, square(0, 10, 20)])).toHaveLength(1)
   expect(groupRings([land, square(10, 10, 20), square(30, 10, 20)])).toHaveLength(1)
   expect(groupRings([land, land])).toHaveLength(2)
@@ -62,7 +62,7 @@ test('rings may touch, and one that comes twice is no hole of itself', () => {
   expect(groupRings([land, [first!, first!, ...others]])).toHaveLength(1)
 })
 
-test('an area may have tens of thousands of parts, side by side or one above the other', () => {
+test('tens of thousands of parts take few steps, whether they are side by side or above each other', () => {
   for (const place of [
     (at: number) => [at, 0],
     (at: number) => [0, at],
@@ -78,18 +78,18 @@ test('an area may have tens of thousands of parts, side by side or one above the
   }
 })
 
-test('land cover with tens of thousands of holes, and a part in each, is soon read', () => {
+test('land cover with tens of thousands of holes, and a part in each, is read quickly', () => {
   const cells = Array.from({ length: 40_000 }, (_, at) => {
     const [x, y] = [10 * (at % 200), 10 * Math.floor(at / 200)]
     return [square(x + 1, y + 1, 8).reverse(), square(x + 2, y + 2, 3)]
   })
   const start = process.cpuUsage()
   expect(groupRings([square(0, 0, 3000), ...cells.flat()])).toHaveLength(40_001)
-  // Some 1.5 seconds; 25 if each hole is held against each part.
+  // About 1.5 seconds, or 25 if each hole is compared with each part.
   expect(process.cpuUsage(start).user / 1e6).toBeLessThan(12)
 })
 
-test('rings that all meet each other cost what they take', () => {
+test('the number of steps reflects the work for rings that all overlap each other', () => {
   let steps = 0
   const point = Array(4).fill([1, 1])
   groupRings(Array(1000).fill(point), (count) => (steps += count))

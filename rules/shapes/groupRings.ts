@@ -6,8 +6,9 @@ type Box = Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>
 type Spend = (steps: number) => void
 
 /**
- * Rings by polygon, each with its outline first. What lies within an odd number of other rings is a hole: not all
- * programs have holes run against their outline. Where rings cross, or a part fills a hole, that alone tells.
+ * Groups rings by polygon, each with its outline first. A ring inside an odd number of others is a hole, because not
+ * all programs draw holes in the opposite direction to the outline. Only if rings cross, or a polygon fills a hole,
+ * does the direction decide.
  */
 export default function groupRings(rings: Place[][], spend: Spend = () => {}): Place[][][] {
   if (rings.length < 2) return rings.map((ring) => [ring])
@@ -15,7 +16,7 @@ export default function groupRings(rings: Place[][], spend: Spend = () => {}): P
   const bySize = known.toSorted((a, b) => a.size - b.size)
   const largest = bySize.at(-1)!
   findNear(known, spend)
-  // The same ring may come twice.
+  // The same ring can occur twice, so a container has to be larger.
   for (const larger of bySize)
     for (const one of larger.near)
       if (larger.size * (1 - 1e-9) > one.size && larger.holds(one.places[0]!)) one.around.push(larger)
@@ -43,12 +44,12 @@ interface Known {
   size: number
   isClockwise: boolean
   box: Box
-  /** Some that lie just within it. */
+  /** Some points just inside the ring. */
   places: Place[]
   holds(place: Place): boolean
-  /** Those whose boxes meet its own. */
+  /** Rings whose boxes overlap its own. */
   near: Known[]
-  /** Larger ones that it lies in, the smallest first. */
+  /** Larger rings that contain it, smallest first. */
   around: Known[]
 }
 
@@ -77,7 +78,9 @@ function describe(ring: Place[], spend: Spend): Known {
   }
 }
 
-/** Notes which boxes meet, from west to east in strips, for some areas have thousands of parts. */
+/**
+ * Finds the rings whose boxes overlap. Goes from west to east in strips, because some areas have thousands of parts.
+ */
 function findNear(known: Known[], spend: Spend) {
   const whole = boxOf(
     known.flatMap(({ box: { xmin, ymin, xmax, ymax } }) => [
@@ -95,9 +98,9 @@ function findNear(known: Known[], spend: Spend) {
       spend(strips[strip]!.length)
       for (const other of open) {
         const south = Math.max(one.box.ymin, other.box.ymin)
-        // Those that meet in several strips count once.
+        // Rings that overlap in several strips count once.
         if (south > Math.min(one.box.ymax, other.box.ymax) || stripOf(south) !== strip) continue
-        // To note a pair takes longer than to look at it.
+        // Storing a pair takes longer than checking it.
         spend(10)
         one.near.push(other)
         other.near.push(one)
@@ -115,18 +118,18 @@ function cross(one: Known, other: Known): boolean {
   return isPartOf(one, other) || isPartOf(other, one)
 }
 
-/** Whether one is a hole and the other the part that fills it: the same ring, the other way round. */
+/** Whether one ring is a hole and the other the polygon that fills it: the same ring in the opposite direction. */
 function fills(one: Known, other: Known): boolean {
   const isAsLarge = Math.abs(one.size - other.size) <= one.size * 1e-9
   return isAsLarge && one.isClockwise !== other.isClockwise && one.places.some(other.holds)
 }
 
-/** Sides of a ring that are looked at. */
+/** How many sides of a ring are checked. */
 const tries = 16
 
-/** Places beside some sides, near their start: the corners of rings that touch lie on one another. */
+/** Points next to some sides, near their start. Corners themselves don't help, because rings that touch share them. */
 function placesIn(ring: Place[], isClockwise: boolean): Place[] {
-  // A corner may come twice.
+  // The same corner can occur twice in a row.
   const isSide = (from: Place, to = from) => from[0] !== to[0] || from[1] !== to[1]
   const starts = ring.flatMap((from, index) => (isSide(from, ring[index + 1]) ? index : []))
   if (!starts.length) return ring.slice(0, 1)
@@ -140,7 +143,7 @@ function placesIn(ring: Place[], isClockwise: boolean): Place[] {
     })
 }
 
-/** Sorts a ring's sides into strips, so that a place is held only against those at its height. */
+/** Sorts a ring's sides into strips, so that a point is compared only with the sides at its height. */
 function sidesByHeight(ring: Place[], box: Box, spend: Spend) {
   const last = Math.floor(4 * Math.sqrt(ring.length))
   const stripOf = stripsOf(box, last)

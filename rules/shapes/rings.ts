@@ -1,12 +1,15 @@
 type Place = number[]
 
-/** Whether a side lies to the right of a place, at its height. */
+/** Whether a side is to the right of a point, at the same height. */
 export function isBeside(place: Place, from: Place, to: Place): boolean {
   const [y, ay, by] = [place[1]!, from[1]!, to[1]!]
   return ay > y !== by > y && place[0]! < ((to[0]! - from[0]!) * (y - ay)) / (by - ay) + from[0]!
 }
 
-/** Negative for clockwise rings. Against the first corner: far from the origin the products would lose the small differences. */
+/**
+ * Negative for clockwise rings. Coordinates are relative to the first corner, because far from the origin, their
+ * products would lose the small differences.
+ */
 export function signedArea(ring: Place[]): number {
   let sum = 0
   const [ox = 0, oy = 0] = ring[0] ?? []

@@ -1,4 +1,4 @@
-/** One table as offices write it, in two languages, and what it holds. */
+/** The same table as offices write it in two languages, and the values in it. */
 const english = `Code,Count,Amount,Built,Remark,Latitude,Longitude
 051,"1,137",12.5,02/01/2025,ca 5,40.8136,-96.7026
 007,950,"1,200.00",12/31/2025,,40.5,-96.25

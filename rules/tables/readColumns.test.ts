@@ -19,7 +19,7 @@ test.each<[string, Kind | undefined, string[], (string | number | null)[]]>([
   expect(cells.map((cell) => column!.read(cell))).toEqual(expected)
 })
 
-test('one latitude that makes no sense leaves the others numbers', () => {
+test('an invalid latitude doesn’t keep the columns from being read as numbers', () => {
   const columns = readColumns([{ values: ['52,517', '91'], most: 90 }, { values: ['1.137'] }], ';')
   expect(columns.map(({ kind }) => kind)).toEqual(['number', 'number'])
   expect(columns[1]!.read('1.137')).toBe(1137)

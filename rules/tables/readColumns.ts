@@ -5,21 +5,21 @@ export type Kind = 'number' | 'date' | 'text'
 
 export interface Column {
   kind: Kind
-  /** Of its dates, as far as they show it. */
+  /** Whether day or month comes first in its dates, if they show it. */
   order?: Order
-  /** Nothing for a cell that is empty, or is none of the kind. Dates are texts, as `dateIn` gives them. */
+  /** Null for a cell that is empty or contains another kind of value. Dates are text, in the format of `dateIn`. */
   read(cell: string | undefined): string | number | null
 }
 
-/** The cells that hold anything, and what they are meant to be, if that is known. */
+/** The cells that aren't empty, and what kind they are supposed to be, if that is known. */
 export interface Given extends Cells {
   kind?: Kind
   order?: Order
 }
 
 /**
- * What the columns of a table hold, whose cells `separator` parts: numbers where all cells are such and can't be taken
- * for anything else, dates where that is known, and texts otherwise.
+ * Determines what the columns of a table contain. A column is numeric if all its cells are clearly numbers. Dates have
+ * to be specified, and everything else is text. `separator` is the character between cells.
  */
 export default function readColumns(columns: Given[], separator: string): Column[] {
   const signs = decimalSigns(
@@ -51,7 +51,7 @@ export default function readColumns(columns: Given[], separator: string): Column
   })
 }
 
-/** Where only numbers stand, noughts in front are no part of a name. */
+/** Removes leading zeros, which matter in codes, but not in a column of numbers. */
 function plain(cell: string): string {
   return cell.replace(/^(-?)\+?0+(?=\d)/, '$1').replace(/^\+/, '')
 }

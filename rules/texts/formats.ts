@@ -1,17 +1,17 @@
-/** How somebody writes numbers and dates. */
+/** The language and time zone in which a user reads numbers and dates. */
 export interface LocaleOptions {
-  /** As browsers name it. */
+  /** A language tag, as in browsers. */
   language: string
-  /** Without one, that of the machine. */
+  /** The default is the computer's time zone. */
   timeZone?: string
 }
 
-/** Formatters are costly to make, and a table or a map asks for thousands of texts. */
+/** Creating formatters is slow, and a table or a map needs thousands of texts. */
 const formats = new Map<string, Intl.DateTimeFormat | Intl.NumberFormat>()
-/** Who asks a server may name any language. */
+/** Requests to a server can specify any language, so limit the cache. */
 const most = 500
 
-/** Writes dates in the years of browsers' own date fields and of what is stored. */
+/** Formats dates in the Gregorian calendar, which browsers' date fields and stored dates use, too. */
 export function dateFormat(
   options: Intl.DateTimeFormatOptions,
   { language, timeZone }: LocaleOptions,
@@ -20,7 +20,7 @@ export function dateFormat(
   return remember('date', language, dated, () => new Intl.DateTimeFormat(language, dated))
 }
 
-/** Writes numbers; what is rounded to nothing has no sign. */
+/** Formats numbers. One that is rounded to zero has no minus sign. */
 export function numberFormat(
   options: Intl.NumberFormatOptions,
   { language }: LocaleOptions,

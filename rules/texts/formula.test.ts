@@ -4,7 +4,7 @@ import { formula, withoutGuard } from './formula'
 test.each([
   ...['=HYPERLINK("http://other.example/?"&A2,"Open the photo")', '=1', '@SUM(A1)', '+A1', '-foo', '\t=A1'],
   ...['＝A1', '-12+A1', '-1e5+A1', '-12 %+A1', '+49-40-123', '- no lamp', "'=1", "''=1"],
-])('a spreadsheet would work out %j', (text) => {
+])('a spreadsheet would run %j as a formula', (text) => {
   expect(formula.test(text)).toBe(true)
   expect(withoutGuard(`'${text}`)).toBe(text)
 })
@@ -23,7 +23,7 @@ test.each([
     '-5%',
   ],
   ...['-', '--', '=', 'a=1', "'", "'90s", "'-12 °C", "'quoted'", ''],
-])('%j stays as it is', (text) => {
+])('%j is not a formula and stays as it is', (text) => {
   expect(formula.test(text)).toBe(false)
   expect(withoutGuard(text)).toBe(text)
 })

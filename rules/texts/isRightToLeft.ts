@@ -1,4 +1,4 @@
-/** Whether texts in a language, and whatever stands beside them, begin at the right. */
+/** Whether text in a language, and everything next to it, starts on the right. */
 export default function isRightToLeft(language: string): boolean {
   return /^(ar|he)\b/i.test(language)
 }

@@ -10,7 +10,7 @@ test.each([
   ['[1,\n2]\nand more', 3],
   ['{\n  "a": {\n', 3],
   ['<html>', 1],
-])('%j ends on line %i', (text, line) => {
+])('%j stops being valid on line %i', (text, line) => {
   expect(() => JSON.parse(text)).toThrow()
   expect(lineOfJSONError(text)).toBe(line)
 })

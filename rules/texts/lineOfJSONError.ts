@@ -1,10 +1,10 @@
 const tokens =
   /\s*(?:([[\]{},:])|("(?:[^"\\\p{Cc}]|\\(?:["\\/bfnrt]|u[\da-fA-F]{4}))*")|-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?|true|false|null)/uy
 
-/** The line where a text stops being JSON, from 1; browsers tell it each in a way of its own, or not at all. */
+/** The line where a text stops being valid JSON, starting at 1. Browsers report it in different ways, or not at all. */
 export default function lineOfJSONError(text: string): number {
   const open: string[] = []
-  /** What may come next, by its first sign; "v" stands for any value, "k" for a text that names a member. */
+  /** The tokens that are allowed next, by first character. "v" stands for any value, and "k" for a key. */
   let next = 'v'
   let place = 0
   while (next) {

@@ -10,6 +10,6 @@ test.each([
   ['More than 1,000', 'More than 1,000'],
   ['0070.5', '0070.5'],
   ['12345678901234567.8', '12345678901234567.8'],
-])('what a service writes as %s reads in German as %s', (text, own) => {
+])('the text %s from a service becomes %s in German', (text, own) => {
   expect(ownNotation(text, { language: 'de' })).toBe(own)
 })

@@ -1,8 +1,8 @@
 import { type LocaleOptions, numberFormat } from './formats'
 
-/** A number that a service has written, which is in English, as its reader writes it; other texts stay. */
+/** Converts a number from a service, which writes English, to the user's notation. Other text stays as it is. */
 export default function ownNotation(text: string, localeOptions: LocaleOptions): string {
-  // Codes and what has more digits than a number here would come out as something else.
+  // Codes would change, and so would numbers with more digits than JavaScript can store.
   const number = /^-?(?!0\d)(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/.exec(text)
   if (!number || text.replace(/\D/g, '').length > 15) return text
   const digits = number[1]?.length ?? 0

@@ -37,11 +37,11 @@ test.each([
     '1.5',
     '',
   ].map((text) => [text, undefined]),
-])('%s is %s', (text, date) => {
+])('the date in "%s" is %s', (text, date) => {
   expect(dateIn(text!)).toBe(date)
 })
 
-test('one date tells the order of all, as long as none contradicts', () => {
+test('one clear date determines the order for all, unless another one contradicts it', () => {
   expect(orderIn(['1/2/2025', '31/12/2025'])).toBe('day')
   expect(orderIn(['1/2/2025', '12/31/2025'])).toBe('month')
   expect(orderIn(['1/2/2025'])).toBeUndefined()
@@ -59,6 +59,6 @@ test.each([
   [['2025-02-01', 'soon'], false],
   [['2009', '2010'], false],
   [[], false],
-])('%j are surely dates: %s', (cells, expected) => {
+])('%j are clearly dates: %s', (cells, expected) => {
   expect(areDates(cells)).toBe(expected)
 })

@@ -1,37 +1,37 @@
 /** What comes first in dates such as "1/2/2025". */
 export type Order = 'day' | 'month'
 
-/** Letters of a date with all that programs write; to look through whole essays takes long. */
+/** Characters in a date, with everything that programs add. Searching longer text would take too long. */
 const longest = 80
 const short = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d\d)\b/
-/** In English, as services and programs write them: "5 Jun 23", "Jun 5, 2023", "2023-Jun-05" or "June 2023". */
+/** In English, which services and programs use: "5 Jun 23", "Jun 5, 2023", "2023-Jun-05" or "June 2023". */
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 const part = '(\\d{4}|\\d\\d?)'
 const named = new RegExp(
   `^${part}?[\\s./-]*(${months.join('|')})[a-z]*[\\s.,/-]*${part}?(?:[\\s,/-]+${part})?$`,
   'i',
 )
-/** It may stand before the date, behind it, or within. */
+/** The time. It can be before, after, or within the date. */
 const clock =
   /(?:^|[\sT])(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,3})\d*)?)?\s*(?:([ap])\.?m\.?)?\s*(Z|[ECMP][SD]T|(?:UTC?|GMT)?[+-]\d\d?(?::?\d\d)?|UTC?|GMT)?(?=\s|$)/i
-/** Those that browsers know by name. */
+/** The time zones that browsers know by name. */
 const zones: Record<string, string> = {
   ...{ EST: '-05:00', CST: '-06:00', MST: '-07:00', PST: '-08:00' },
   ...{ EDT: '-04:00', CDT: '-05:00', MDT: '-06:00', PDT: '-07:00' },
 }
-/** The day of the week, what programs explain, and the zone of a day without a time. */
+/** What else can be next to a date: the day of the week, a comment, or a time zone without a time. */
 const beside = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*[\s.,]+|,?\s*(\(.*\)|Z|UTC|GMT)?$/gi
 
 /**
- * The date in a cell, as "2025-02-01" or "2025-02-01T14:30:00.000": the same day and hour for every reader, unless a
- * zone stands behind it. A year alone stays one. The `order` of the whole column tells what one cell may leave open;
- * without it, dots part a day from its month, and with other signs the month comes first.
+ * The date in a cell, as "2025-02-01" or "2025-02-01T14:30:00.000". Without a time zone, it is the same day and hour
+ * for every reader. A year alone stays a year. If a cell is ambiguous, the `order` of its whole column decides. Without
+ * that, the day comes first in dates with periods, and the month in all others.
  */
 export default function dateIn(cell: string, order?: Order): string | undefined {
   const text = cell.trim()
   if (text.length > longest) return
   const moment = Number(text)
-  // Milliseconds, as services write them, and as spreadsheets shorten them to "1.7E+12"; eight digits are a day.
+  // Milliseconds from services, or shortened by spreadsheets to "1.7E+12". Numbers with eight digits are days.
   if (Math.abs(moment) >= 1e8 && Math.abs(moment) <= 8.64e15) return new Date(moment).toISOString()
   const [time = '', hours, minutes, seconds = '00', fraction = '', half, zone = ''] = clock.exec(text) ?? []
   const day = dayIn(text.replace(time, ' ').trim().replace(beside, ''), order)
@@ -41,7 +41,7 @@ export default function dateIn(cell: string, order?: Order): string | undefined 
   return Number.isNaN(Date.parse(`${written}Z`)) ? undefined : written + (zone && offsetOf(zone))
 }
 
-/** What comes first in a column's dates, as far as they show it: one such as "31/12/2025" tells of all. */
+/** What comes first in a column's dates, if they show it. One such as "31/12/2025" decides for all. */
 export function orderIn(cells: string[]): Order | undefined {
   const parts = cells.map((cell) => short.exec(cell.trim()) ?? [])
   const isDay = parts.some(([, first]) => Number(first) > 12)
@@ -49,7 +49,7 @@ export function orderIn(cells: string[]): Order | undefined {
   return isDay === isMonth ? undefined : isDay ? 'day' : 'month'
 }
 
-/** Whether all cells hold dates with their day, which can't be taken for others or for something else. */
+/** Whether all cells contain full dates that can't be mistaken for other dates or for anything else. */
 export function areDates(cells: string[]): boolean {
   const isDate = (cell: string) =>
     /^(\d{4}[-/]\d\d?[-/]\d|\d\d?([/.])\d\d?\2\d{4}\b|\d\d-\d\d-\d{4}\b)/.test(cell) && dateIn(cell)
@@ -82,16 +82,16 @@ function dayIn(text: string, order?: Order): string | undefined {
     : (monthFirst ?? dayFirst)
 }
 
-/** A month without its day has a year of four digits: "Jun 23" may be either. */
+/** Without a day, the year needs four digits, because "Jun 23" is ambiguous. */
 function namedDay(month: number, [first, last, other]: string[]): string | undefined {
   if (other) return
   if (!last) return first && first.length > 2 ? dayOf(first, month, '1') : undefined
   return first!.length > 2 ? dayOf(first!, month, last) : dayOf(last, month, first!)
 }
 
-/** There is no 30 February. */
+/** Undefined if the day doesn't exist, such as February 30. */
 function dayOf(year: string, month: string | number, day: string): string | undefined {
-  // Of two digits, as browsers take them.
+  // Browsers complete two-digit years the same way.
   const full = year.length > 2 ? year : `${Number(year) < 50 ? 20 : 19}${two(year)}`
   const text = `${full}-${two(month)}-${two(day)}`
   const date = new Date(`${text}T00:00Z`)

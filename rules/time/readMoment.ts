@@ -1,6 +1,6 @@
 import dateIn from './dateIn'
 
-/** Milliseconds of a date that stands in a text. A day without a time is a day of the user's own time. */
+/** The date in a text, in milliseconds. A day without a time starts at midnight in the user's time zone. */
 export default function readMoment(text: string): number {
   const date = dateIn(text)
   return date ? Date.parse(date.includes('T') ? date : `${date}T00:00`) : Number.NaN

@@ -9,7 +9,7 @@ test.each([
   ['without a time', both, {}, [undefined, Infinity]],
   ['a moment', { startTimeField: 'FROM' }, { FROM: 1, TO: 2 }, [1, 1]],
   ['a moment that ends something', { endTimeField: 'TO' }, { FROM: 1, TO: 2 }, [2, 2]],
-])('%s', (_, fields, record: Record<string, number>, span) => {
+])('the time span of a record: %s', (_, fields, record: Record<string, number>, span) => {
   const found = spanOf<number | undefined>(
     fields,
     (field) => record[field],
@@ -19,7 +19,7 @@ test.each([
   expect(found).toEqual(span)
 })
 
-test('the same in SQL', () => {
+test('the time span can be written as SQL', () => {
   const coalesce = (one: string, other: string) => `coalesce(${one}, ${other})`
   expect(spanOf(both, (field) => `"${field}"`, coalesce, "'infinity'")).toEqual([
     'coalesce("FROM", "TO")',

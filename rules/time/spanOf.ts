@@ -4,8 +4,8 @@ export interface TimeFields {
 }
 
 /**
- * From when until when a record counts. What has begun and has no end yet goes on; of what has only an end, that alone
- * is known. `read` gives a field's value and `first` the first of two that there is, as numbers or as SQL.
+ * The time span of a record. If it has started and has no end, it continues. If only the end is known, the span is that
+ * moment. `read` returns a field's value, and `first` the first of two values that exists, as numbers or as SQL.
  */
 export default function spanOf<T>(
   { startTimeField: start, endTimeField: end }: TimeFields,

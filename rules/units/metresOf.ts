@@ -3,7 +3,7 @@ export type Unit = number | string
 
 const [foot, yard, mile, seaMile, surveyFoot] = [0.3048, 0.9144, 1609.344, 1852, 1200 / 3937]
 
-/** Metres of linear units, by all the names that they have in requests. */
+/** The length of linear units in meters, by all names that requests use. */
 const lengths = new Map(
   Object.entries({
     9001: 1,
@@ -40,7 +40,7 @@ const lengths = new Map(
   }),
 )
 
-/** Square metres of areal units. */
+/** The size of area units in square meters. */
 const areas = new Map(
   Object.entries({
     109401: 10_000,
@@ -70,7 +70,7 @@ const areas = new Map(
   }),
 )
 
-/** Nothing for what is no linear unit. Networks call theirs "corvaneNAUMiles". */
+/** Undefined if it isn't a linear unit. Network services use names such as "corvaneNAUMiles". */
 export default function metresOf(unit: Unit): number | undefined {
   return lengths.get(String(unit).replace(/^corvaneNAU/, 'corvane'))
 }

@@ -17,7 +17,7 @@ export const fields = [
   field('IN', 'SmallInteger'),
 ]
 
-/** As services hand them out. */
+/** Records as services return them. */
 export const records: Record<string, string | number | null>[] = (
   [
     ['Ohio', 5, 2.5, 0.1, Date.UTC(2020, 0, 5), '{0F9E1AD2-9B1C-4C6B-8A01-0123456789AB}', 1],
@@ -32,7 +32,7 @@ export const records: Record<string, string | number | null>[] = (
   Object.fromEntries(fields.map(({ name }, place) => [name, place ? values[place - 1]! : index + 1])),
 )
 
-/** Which of the records each clause finds, by their numbers. */
+/** Clauses, and the IDs of the records that match each one. */
 export const clauses: [clause: string, found: string][] = [
   ['', '1234567'],
   ['1=1', '1234567'],
@@ -60,7 +60,7 @@ export const clauses: [clause: string, found: string][] = [
   ['5 BETWEEN N AND X', ''],
   ['4 BETWEEN X AND N', '1'],
   ['0 < N', '1356'],
-  // Nothing
+  // Null
   ['N IS NULL', '7'],
   ['NAME IS NOT NULL AND N IS NOT NULL', '123456'],
   ['NOT (N = 5)', '23456'],
@@ -74,7 +74,7 @@ export const clauses: [clause: string, found: string][] = [
   ['NOT (S > 1 AND N = 5)', '123456'],
   ['NULL IN (1, 2) OR N = 5', '1'],
   ["NULL || 'a' IS NULL AND NULL IS NULL", '1234567'],
-  // Texts
+  // Text
   ["NAME = 'Ohio'", '1'],
   ["NAME = 'ohio'", ''],
   ["NAME = N'O''Brien'", '2'],
@@ -123,7 +123,7 @@ export const clauses: [clause: string, found: string][] = [
   ["D - date '2020-01-01' = 4", '1'],
 ]
 
-/** What can only be told where the types of the fields are known. */
+/** Clauses that only work if the types of the fields are known. */
 export const typedClauses: typeof clauses = [
   ["D + 1 = date '2020-01-05'", '2'],
   ['CURRENT_TIMESTAMP - D BETWEEN 2 AND 3', '4'],
@@ -161,5 +161,5 @@ export const refused = [
   `N${' + 1'.repeat(900)} IN (N${', N'.repeat(900)})`,
 ]
 
-/** What nobody can see who doesn't know the fields. */
+/** Clauses that are only refused if the types of the fields are known. */
 export const refusedByTypes = ["N = 'many'", "D > '2020-13-01'", 'D = N', 'NAME = N', '-NAME = 1']

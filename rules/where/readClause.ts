@@ -2,58 +2,58 @@ import readDate from './readDate'
 import readTokens, { type Token } from './readTokens'
 import UnreadableClause from './UnreadableClause'
 
-/** What a piece of a clause gives. Where nobody says what a field holds, each record's value shows it. */
+/** The type of a piece's value. "unknown" is for fields without a type: each record's value shows it. */
 type Type = 'text' | 'number' | 'date' | 'id' | 'truth' | 'null' | 'unknown'
 
 export interface Field {
   name: string
-  /** As layers describe it, if they do. */
+  /** The type in the layer's description, if there is one. */
   type?: string
 }
 
-/** Of the values compared, one that the clause itself holds comes second. */
+/** A literal is always the second of the two values. */
 type Comparison = '=' | '<>' | '<' | '>' | '<=' | '>='
 type Calculation = '+' | '-' | '*' | '/' | 'days between' | 'add days' | 'CURRENT_TIMESTAMP' | 'CURRENT_DATE'
 type Operation = Comparison | Calculation | TextOperation | 'AND' | 'OR' | 'NOT' | 'IS NULL'
-/** "LIKE" has a text, a pattern, and the letter after which the pattern's next one is meant as it is. */
+/** "LIKE" has a text, a pattern, and an escape character. */
 type TextOperation = 'LIKE' | '||' | 'UPPER' | 'LOWER' | 'as text'
 
-/** Dates are milliseconds, ids in small letters without braces. */
+/** Dates are in milliseconds, and IDs in lowercase without braces. */
 export type Value = string | number | null
 
 export type Piece = { type: Type } & (
   | { does: 'value'; value: Value }
   | { does: 'field'; field: Field }
-  /** Whether a piece has one of some values. */
+  /** Whether a piece has one of the listed values. */
   | { does: 'IN'; of: Piece; list: Value[] }
   | { does: Operation; parts: Piece[] }
 )
 
 /**
- * Reads a clause as services take it. What it names must be found among the fields, and values are of the kind of
- * what they are compared with. It may come from strangers, so it has its limits.
+ * Parses a `where` clause. `find` has to know each field that it names, and literals must fit what they are compared
+ * with. The clause may come from a stranger, so its length and depth are limited.
  */
 export default function readClause(clause: string, find: (name: string) => Field | undefined): Piece {
   return new Clause(clause, find).read()
 }
 
-/** The field that a clause names, in whatever letter case; names of its table may stand before it. */
+/** The field that a clause names, in any case, and with or without the name of its table in front. */
 export function fieldNamed<T extends { name: string }>(fields: T[], name: string): T | undefined {
   const whole = name.toUpperCase()
   const find = (wanted: string) => fields.find(({ name }) => name.toUpperCase() === wanted)
   return find(whole) ?? find(whole.slice(whole.lastIndexOf('.') + 1))
 }
 
-/** Deeper nesting isn't meant seriously. */
+/** No reasonable clause has deeper nesting. */
 const deepest = 100
-/** Each record is held against all of a clause; lists may be longer. */
+/** Operands in a clause, because each record is checked against all of them. Lists of values can be longer. */
 const longest = 10_000
-/** Signs in the sums of one comparison, which are read as nests. */
+/** Operators in the calculations of one comparison. They are parsed as nested pieces. */
 const longestSum = 1000
-/** Letters of what a text is like: each record's is held against all of them, again and again. */
+/** Characters in a pattern, because each record's text is compared with all of them repeatedly. */
 const longestPattern = 1000
 
-/** What each sign is when its sides change places. */
+/** The operator to use if the two sides are swapped. */
 const turned = { '=': '=', '<>': '<>', '!=': '<>', '<': '>', '>': '<', '<=': '>=', '>=': '<=' } as const
 type Sign = keyof typeof turned
 
@@ -235,7 +235,7 @@ class Clause {
     return this.#fail(isName ? 'Unknown field' : undefined)
   }
 
-  /** What stands up to the closing parenthesis. */
+  /** Reads up to the closing parenthesis. */
   #nested(read: () => Piece): Piece {
     if (++this.#depth > deepest) this.#fail('Nested too deeply')
     const inner = read()
@@ -244,7 +244,7 @@ class Clause {
     return inner
   }
 
-  /** What a word means that is no name. */
+  /** Reads a function or constant. Undefined if the word is a name. */
   #word(does: string): Piece | undefined {
     const { kind, value } = this.#next
     if ((does === 'TIMESTAMP' || does === 'DATE') && kind === 'text') {
@@ -270,7 +270,7 @@ class Clause {
     return { does: 'as text', type: 'text', parts: [piece] }
   }
 
-  /** A piece as the type that its surroundings want; only the clause's own values change theirs. */
+  /** Converts a literal to the expected type. All other pieces must have it already. */
   #as(piece: Piece, type: Type): Piece {
     if (isLiteral(piece)) return { ...piece, type, value: this.#value(piece.value, type) }
     if (piece.type !== type && piece.type !== 'unknown') this.#fail(`A ${type} is expected before`)
@@ -281,7 +281,7 @@ class Clause {
     if (value === null || type === 'unknown') return value
     const text = String(value)
     if (type === 'text') return text
-    // An id that can't be isn't there.
+    // No record has an invalid ID, so compare with one that doesn't exist.
     if (type === 'id') return readId(text) ?? '00000000-0000-0000-0000-000000000000'
     const number = type === 'date' ? readDate(text) : text.trim() ? Number(value) : undefined
     if (number !== undefined && Number.isFinite(number)) return number
@@ -289,7 +289,7 @@ class Clause {
   }
 }
 
-/** An id in small letters without its braces. */
+/** An ID in lowercase, without its braces. */
 export function readId(text: string): string | undefined {
   return /^\s*\{?([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\}?\s*$/i.exec(text)?.[1]?.toLowerCase()
 }
@@ -303,12 +303,12 @@ function literal(value: Value): Piece {
   return { does: 'value', type, value }
 }
 
-/** Whether what a piece is compared with says what it is. */
+/** Whether a piece takes its type from what it is compared with. */
 function isLiteral(piece: Piece): piece is Piece & { does: 'value' } {
   return piece.does === 'value' && piece.type !== 'date'
 }
 
-/** What two pieces are compared as. */
+/** The type for comparing two pieces. */
 function commonType(left: Piece, right: Piece): Type | undefined {
   if (left.type === right.type) return left.type
   if (left.type === 'null') return right.type

@@ -1,7 +1,7 @@
 const american = /^(\d{1,2})\/(\d{1,2})\/(\d{4})/
 const form = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(\.\d+)?)?)?Z?$/i
 
-/** A date as clauses write it, in milliseconds; it is told in UTC. */
+/** The date in a clause, in milliseconds. Clauses use UTC. */
 export default function readDate(text: string): number | undefined {
   const [, year, month, date, hours, minutes, seconds, fraction = '.'] =
     form.exec(text.trim().replace(american, '$3-$1-$2')) ?? []
@@ -9,6 +9,6 @@ export default function readDate(text: string): number | undefined {
     part.padStart(2, '0'),
   )
   const time = Date.parse(`${year}-${mm}-${dd}T${HH}:${MM}:${SS}${fraction.padEnd(4, '0').slice(0, 4)}Z`)
-  // There is no 30 February.
+  // Undefined if the day doesn't exist, such as February 30.
   return new Date(time).getUTCDate() === Number(date) ? time : undefined
 }

@@ -1,7 +1,7 @@
 import UnreadableClause from './UnreadableClause'
 
 export interface Token {
-  /** A word may be a name or one of the grammar's own; a name in quotation marks is always one. */
+  /** A word can be a field's name or a keyword. A name in quotation marks is never a keyword. */
   kind: 'word' | 'name' | 'text' | 'number' | 'sign' | 'end'
   /** Without its quotation marks. */
   value: string
@@ -40,7 +40,7 @@ function match(clause: string, at: number): [Token['kind'] | 'blank', string, st
   }
 }
 
-/** A text goes on to the first quotation mark that isn't doubled; a pattern would fail for long ones. */
+/** Text ends at the first quotation mark that isn't doubled. A regular expression would fail for long text. */
 function readText(clause: string, at: number, start: number): ['text', string, string] | undefined {
   let end = clause.indexOf("'", start)
   while (end >= 0 && clause[end + 1] === "'") end = clause.indexOf("'", end + 2)

@@ -9,14 +9,14 @@ const find = (clause: string, known?: typeof fields) =>
     .map(({ ID }) => ID)
     .join('')
 
-test.each([...clauses, ...typedClauses])('%s finds %s', (clause, found) => {
+test.each([...clauses, ...typedClauses])('%s finds the records %s', (clause, found) => {
   expect(find(clause, fields)).toBe(found)
 })
 
-test.each(clauses)('%s finds %s where nobody knows the fields', (clause, found) => {
+test.each(clauses)('%s finds the records %s even if the fields are unknown', (clause, found) => {
   expect(find(clause)).toBe(found)
 })
 
-test.each([...refused, ...refusedByTypes])('$0 is refused', (clause) => {
+test.each([...refused, ...refusedByTypes])('the clause $0 is refused', (clause) => {
   expect(() => readWhere(clause, fields)).toThrow(UnreadableClause)
 })

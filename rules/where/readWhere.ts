@@ -2,14 +2,14 @@ import readClause, { type Field, fieldNamed, type Piece, readId, type Value } fr
 import readDate from './readDate'
 
 type Attributes = Record<string, unknown>
-/** Null where nothing can be said, as of all that is done with nothing. */
+/** Null if the result is unknown, as in most operations with null. */
 type Result = string | number | boolean | null
 type Reader = (attributes: Attributes) => Result
 type Work = (left?: Result, right?: Result) => Result
 
 /**
- * Reads a clause as services take it, and tells which attributes it holds for. Who knows the fields hands them over:
- * in the values alone, a date looks like any other number.
+ * Turns a `where` clause into a function that checks attributes. Pass the fields if you know them: without their types,
+ * a date looks like any other number.
  */
 export default function readWhere(clause: string, fields: Field[] = []): (attributes: Attributes) => boolean {
   if (!clause.trim()) return () => true
@@ -19,7 +19,7 @@ export default function readWhere(clause: string, fields: Field[] = []): (attrib
 
 const day = 86_400_000
 
-/** Of what isn't null. */
+/** For values that aren't null. */
 const operations: { [does in Piece['does']]?: (left: never, right: never) => Result } = {
   '=': (left: Result, right: Result) => left === right,
   '<>': (left: Result, right: Result) => left !== right,
@@ -55,7 +55,7 @@ function read(piece: Piece): Reader {
   if (does === 'LIKE') return isLike(parts as [Reader, Reader, Reader])
   const isDateText = does === 'as text' && first!.type === 'date'
   const work = (isDateText ? dateText : operations[does]) as Work
-  // What such a field holds shows with each record.
+  // Without a type for the field, each record's value shows it.
   const isOpen = first?.type === 'unknown'
   return (attributes) => {
     const [x, given] = [left?.(attributes), right?.(attributes)]
@@ -64,7 +64,7 @@ function read(piece: Piece): Reader {
   }
 }
 
-/** All others are numbers. */
+/** All other types are numbers. */
 const kinds: { [type in Piece['type']]?: (value: unknown) => Value } = {
   text: String,
   id: (value) => readId(String(value)) ?? null,
@@ -84,13 +84,13 @@ function readField(name: string, type: Piece['type']): Reader {
   }
 }
 
-/** Dates are milliseconds, but some services write them and all numbers as texts. */
+/** Dates are in milliseconds, but some services write them, and all numbers, as text. */
 function numberOf(value: unknown): number | null {
   const number = typeof value === 'string' && !value.trim() ? Number.NaN : Number(value)
   return Number.isNaN(number) ? (readDate(String(value)) ?? null) : number
 }
 
-/** A value of the clause, or a field's, as the text or the number that it is compared with. */
+/** Converts a value to text or a number, to match what it is compared with. */
 function beside(value: Result, isText: boolean): Result {
   if (value === null || (typeof value === 'string') === isText) return value
   return isText ? String(value) : numberOf(value)
@@ -117,7 +117,7 @@ function join(parts: Reader[], decisive: boolean): Reader {
   }
 }
 
-/** "2020-05-01 12:30:00.5", as the database writes it. */
+/** A date as the database writes it: "2020-05-01 12:30:00.5". */
 function dateText(time: number): string {
   return new Date(time).toISOString().replace(/T|\.?0*Z$/g, (part) => (part === 'T' ? ' ' : ''))
 }
@@ -134,7 +134,7 @@ function isLike([text, pattern, mark]: [Reader, Reader, Reader]): Reader {
   }
 }
 
-/** What stands between two "%" is looked for from where the one before it ended: no text takes long. */
+/** Searches for each part between two "%" after the end of the previous one, so no text takes long. */
 function readPattern(pattern: string, mark: Result): (text: string) => boolean {
   const sources = ['^']
   let isPlain = false

@@ -1,9 +1,9 @@
 import { setImmediate as turn } from 'node:timers/promises'
 
-/** Milliseconds that nobody notices. */
+/** Milliseconds to work without a pause. Nobody notices a delay this short. */
 const patience = 15
 
-/** For what takes long in the main thread, though each step is short: `if (pause.isDue) await pause.take()`. */
+/** Lets other requests run during long work in the main thread: `if (pause.isDue) await pause.take()`. */
 export default class Pause {
   #since = performance.now()
 
@@ -11,7 +11,7 @@ export default class Pause {
     return performance.now() - this.#since > patience
   }
 
-  /** Everybody else has a turn. */
+  /** Lets everyone else have a turn first. */
   async take() {
     await turn()
     this.#since = performance.now()

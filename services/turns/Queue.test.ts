@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import Queue from './Queue'
 import timeOf from './timeOf'
 
-/** Begins things by their names, and tells in which order they were done. */
+/** Queues tasks for visitors, and records the order in which they start. */
 function recorder(queue: Queue) {
   const order: string[] = []
   const enter = (visitor: string, time = 10, wish: Parameters<Queue['run']>[1] = {}) => {
@@ -16,7 +16,7 @@ function recorder(queue: Queue) {
   return { order, enter }
 }
 
-test('who sends much keeps nobody else from his turn', async () => {
+test('one visitor’s many tasks neither delay other visitors nor keep them out of the queue', async () => {
   const { order, enter } = recorder(new Queue(2, { mostWaiting: 4 }))
   const many = Array.from({ length: 6 }, () => enter('mallory'))
   await expect(enter('mallory')).rejects.toThrow(/Too many/)
@@ -26,7 +26,7 @@ test('who sends much keeps nobody else from his turn', async () => {
   expect(order).toEqual(['mallory', 'mallory', 'anna', 'mallory', 'mallory', 'mallory'])
 })
 
-test('whose things take long waits for those whose things are short', async () => {
+test('visitors with short tasks go before visitors with long ones', async () => {
   const { order, enter } = recorder(new Queue(1))
   const long = Array.from({ length: 3 }, () => enter('mallory', 60))
   const short = Array.from({ length: 4 }, () => enter('anna', 5))
@@ -34,7 +34,7 @@ test('whose things take long waits for those whose things are short', async () =
   expect(order).toEqual(['mallory', 'anna', 'anna', 'anna', 'anna', 'mallory', 'mallory'])
 })
 
-test('short things overtake long ones, and what nobody waits for is left out', async () => {
+test('short tasks overtake long ones, and abandoned tasks are skipped', async () => {
   const { order, enter } = recorder(new Queue(1))
   await enter('anna', 50, { kind: 'long' })
   await enter('anna', 1, { kind: 'short' })
@@ -51,7 +51,7 @@ test('short things overtake long ones, and what nobody waits for is left out', a
   expect(order).toEqual(['anna', 'anna', 'gone', 'short', 'long'])
 })
 
-test('whoever goes away leaves the queue', async () => {
+test('a canceled task leaves the queue', async () => {
   const { order, enter } = recorder(new Queue(1, { mostWaiting: 2 }))
   const impatient = new AbortController()
   const all = [enter('first'), enter('second', 10, { signal: impatient.signal }), enter('third')]
@@ -63,7 +63,7 @@ test('whoever goes away leaves the queue', async () => {
   expect(order).toEqual(['first', 'third', 'fifth'])
 })
 
-test('whoever has all places for long leaves one more to others', async () => {
+test('while one visitor’s long tasks take all places, other visitors share an extra one', async () => {
   const queue = new Queue(2)
   const { order, enter } = recorder(queue)
   const long = Array.from({ length: 4 }, () => enter('mallory', 900))
@@ -74,7 +74,7 @@ test('whoever has all places for long leaves one more to others', async () => {
   expect(order).toEqual(['mallory', 'mallory', 'anna', 'bert', 'anna', 'mallory', 'mallory'])
 })
 
-test('whoever measures his work doesn’t count for how long it waited', async () => {
+test('measured times don’t include the wait in the queue', async () => {
   const { enter } = recorder(new Queue(1))
   const long = enter('mallory', 400)
   const time = await timeOf(() => enter('anna', 10))
@@ -82,7 +82,7 @@ test('whoever measures his work doesn’t count for how long it waited', async (
   expect(time).toBeLessThan(200)
 })
 
-test('so many spare places go to visitors who have none', async () => {
+test('extra places, up to their limit, go to visitors without a running task', async () => {
   const { order, enter } = recorder(new Queue(1, { spare: 2 }))
   const all = ['mallory', 'mallory', 'anna', 'bert', 'carl'].map((visitor) => enter(visitor, 3000))
   await wait(2000)

@@ -3,14 +3,14 @@ import { currentRequester, RequestAbandoned, type Requester } from './requesters
 import { noteWait } from './timeOf'
 
 interface Wish {
-  /** Things of one kind take about as long as each other. */
+  /** Tasks of one kind take about the same time. */
   kind?: string
   requester?: Requester
-  /** Ends the waiting. */
+  /** Cancels the wait. */
   signal?: AbortSignal
-  /** It is done even if nobody waits for it any more. */
+  /** Run the task even if its requester has gone. */
   isNeeded?: boolean
-  /** It comes after everything else. */
+  /** Run the task after all others. */
   isLast?: boolean
 }
 
@@ -21,40 +21,46 @@ interface Turn extends Wish {
 }
 
 interface Visitor {
-  /** Milliseconds that went into what was done for him. */
+  /** Milliseconds that the visitor's finished tasks took. */
   had: number
-  /** Since when each thing is being done. */
+  /** Start times of the running tasks. */
   running: number[]
   waiting: Set<Turn>
 }
 
 interface Options {
   mostWaiting?: number
-  /** For how many things more it can make room: for one, unless all must follow one after the other. */
+  /**
+   * How many extra tasks can run while long ones take all places. The default is 1, or 0 in a queue that runs one task
+   * at a time.
+   */
   spare?: number
 }
 
-/** Milliseconds that others may have all places before somebody who has none gets a place more. */
+/** Once all running tasks have taken this many milliseconds, visitors without one get an extra place. */
 const patience = 500
 const mostKinds = 2000
-/** Longer names aren't remembered. */
+/** The times of kinds with longer names aren't stored. */
 const longestKind = 20_000
-/** Milliseconds that something new is thought to take. */
+/** Milliseconds that a task of an unknown kind is expected to take. */
 const usual = 5
 
 /**
- * Lets so many things be done at once. Next is whoever has had the least: no visitor's many keep another one's few from
- * their turn. Of what one visitor waits for, short things overtake long ones, until these have waited many times as
- * long as they take. Where long things hold all places, there is a spare one for whoever has none of them.
+ * Limits how many tasks run at the same time. The visitor whose tasks have taken the least time goes next, so that many
+ * tasks of one visitor don't delay the few of another. Among a visitor's own tasks, short ones overtake long ones,
+ * until these have waited many times as long as they take. While long tasks take all places, visitors without a running
+ * task can use an extra one.
  */
 export default class Queue {
   #visitors = new Map<string, Visitor>()
-  /** Since when each thing is being done. */
+  /** Start times of the running tasks. */
   #running: number[] = []
   #waiting = 0
-  /** What the last one who got a turn had had by then. Whoever comes begins there: having stayed away earns nothing. */
+  /**
+   * The time used by the visitor who had the last turn. New visitors start with it, so staying away gives no advantage.
+   */
   #least = 0
-  /** How long things of a kind take, in milliseconds. */
+  /** How long tasks of each kind take, in milliseconds. */
   #times = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
   #mostWaiting: number
@@ -68,7 +74,7 @@ export default class Queue {
     this.#spare = spare
   }
 
-  /** Fails at once where too many wait already, and where nobody waits for it any more. */
+  /** Runs a task when it is its turn. Fails at once if too many are waiting, or if the requester has gone. */
   async run<T>(work: () => Promise<T>, given: Wish = {}): Promise<T> {
     const wish = { ...given, requester: given.requester ?? currentRequester() }
     if (isUnwanted(wish)) throw new RequestAbandoned()
@@ -86,12 +92,12 @@ export default class Queue {
     }
   }
 
-  /** Whether somebody waits for a turn. */
+  /** Whether any task is waiting. */
   get isAwaited(): boolean {
     return this.#waiting > 0
   }
 
-  /** Empties it. */
+  /** Rejects all waiting tasks. Running ones continue. */
   refuseAll(reason: unknown) {
     for (const { waiting } of this.#visitors.values()) for (const turn of waiting) turn.refuse(reason)
   }
@@ -102,7 +108,7 @@ export default class Queue {
     return this.#running.every((since) => now - since >= patience)
   }
 
-  /** Answers when that was. */
+  /** Returns the start time. */
   #enter(visitor: Visitor): number {
     const now = performance.now()
     this.#least = Math.max(this.#least, hadBy(visitor, now))
@@ -174,7 +180,7 @@ export default class Queue {
     }
   }
 
-  /** What a visitor waits for most urgently; what nobody waits for any more is left out. */
+  /** The visitor's most urgent task. Tasks that nobody waits for any more are removed. */
   #firstOf({ waiting }: Visitor, now: number): Turn | undefined {
     let [first, most] = [undefined as Turn | undefined, -1]
     for (const turn of waiting) {
@@ -189,7 +195,7 @@ export default class Queue {
     return isLast ? Number.POSITIVE_INFINITY : (this.#times.get(kind) ?? usual)
   }
 
-  /** Whoever waits for the most gives way to somebody who waits for less. */
+  /** Removes the last task of the visitor with the most waiting tasks, or fails if this visitor has about as many. */
   #makeRoom(visitor: Visitor) {
     const full = new ServiceFault(503, 'Too many requests are waiting. Try again in a while.')
     const sizes = [...this.#visitors.values()].map(({ waiting }) => waiting)

@@ -1,8 +1,10 @@
 const mostItems = 2000
-/** Letters of all of them. */
+/** Characters in one portion. */
 const longest = 2_000_000
 
-/** Cuts what the database is given into parts that each take a moment: others have their turn between them. */
+/**
+ * Divides data for the database into portions that take only a moment each, so that others have their turn in between.
+ */
 export default function portionsOf<T>(items: T[], lengthOf: (item: T) => number = () => 0): T[][] {
   const portions: T[][] = []
   let length = Number.POSITIVE_INFINITY

@@ -6,7 +6,7 @@ import { readSettings } from '../settings'
 import { MemoryCounts } from '../stores/Counts'
 import registerRequesters, { currentRequester } from './requesters'
 
-test('whoever signs in is a person of his own, whatever the address and the account', async () => {
+test('each sign-in is a separate visitor, whatever the IP address and the account', async () => {
   const settings = readSettings(null)
   const tokens = new Tokens('secret', new Users(settings, new MemoryCounts()))
   const server = fastify()

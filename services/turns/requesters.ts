@@ -5,35 +5,35 @@ import visitorOf from '../visitorOf'
 
 declare module 'fastify' {
   interface FastifyContextConfig {
-    /** Whether a posted form changes nothing there either. */
+    /** Whether POST requests only read, too. */
     onlyReads?: boolean
   }
 }
 
-/** For whom a statement runs or a picture is drawn. */
+/** The client that a database query or a drawing is for. */
 export interface Requester {
   readonly isGone: boolean
-  /** Who takes turns with others. */
+  /** The visitor that gets turns in a `Queue`. */
   readonly visitor?: string
 }
 
 const requesters = new AsyncLocalStorage<Requester | undefined>()
 
 /**
- * Notes who stops waiting: a map that is moved on asks for much that it doesn't want any more. Whoever is signed in is
- * a person of his own, though a whole office may have one address.
+ * Keeps track of who each request is for, and whether they still wait for it: a map that the user moves no longer needs
+ * many of its requests. Each sign-in is a separate visitor, because a whole office may share one IP address.
  */
 export default function registerRequesters(
   server: FastifyInstance,
   signInOf: (request: FastifyRequest) => string | undefined,
 ) {
-  // Not before the form is read: what happens then isn't in the course of the request.
+  // Wait until the form has been read. The context of an earlier hook would be lost.
   server.addHook('preHandler', (request, { raw }, done) => {
     const mayGo = request.method === 'GET' || request.routeOptions.config.onlyReads
     const requester = {
       visitor: signInOf(request) ?? visitorOf(request),
       get isGone() {
-        // What goes on after an answer, a job for one, is still wanted.
+        // Work that continues after the response, such as a job, is still wanted.
         return !!mayGo && raw.destroyed && !raw.writableFinished
       },
     }
@@ -41,12 +41,12 @@ export default function registerRequesters(
   })
 }
 
-/** What is asked in the course of `run` is asked for this one; for everybody, where there is none. */
+/** Whatever `run` starts is done for this requester, or for everyone if there is none. */
 export function runFor<T>(requester: Requester | undefined, run: () => T): T {
   return requesters.run(requester, run)
 }
 
-/** What is asked in the course of `run` takes its turn as this visitor's, and is done even if he has gone. */
+/** Whatever `run` starts takes its turn as the current visitor's, and is finished even if the visitor has gone. */
 export function runUncancelled<T>(run: () => T): T {
   return runFor({ visitor: currentRequester()?.visitor, isGone: false }, run)
 }
@@ -55,7 +55,7 @@ export function currentRequester(): Requester | undefined {
   return requesters.getStore()
 }
 
-/** What is left undone since nobody waits for it any more. */
+/** The error for work that is skipped because nobody waits for it any more. */
 export class RequestAbandoned extends ServiceFault {
   constructor() {
     super(503, 'Nobody waits for this answer any more.')

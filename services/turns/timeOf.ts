@@ -2,7 +2,9 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 
 const waits = new AsyncLocalStorage<{ time: number }>()
 
-/** Milliseconds for which something is worked at: how long it waits for its turns says nothing of how much it is. */
+/**
+ * How long work takes, in milliseconds. Time spent waiting in a `Queue` doesn't count: it doesn't depend on the work.
+ */
 export default async function timeOf(work: () => Promise<unknown>): Promise<number> {
   const began = performance.now()
   const waited = { time: 0 }
@@ -10,7 +12,7 @@ export default async function timeOf(work: () => Promise<unknown>): Promise<numb
   return performance.now() - began - waited.time
 }
 
-/** Tells whoever measures what goes on here that so many milliseconds were none of its work. */
+/** Excludes time spent waiting from the result of the `timeOf` call around this work. */
 export function noteWait(time: number) {
   const waited = waits.getStore()
   if (waited) waited.time += time

@@ -1,7 +1,7 @@
 import Thread from '../thread/Thread'
 import type { Answers } from './answers'
 
-/** Cuts tiles in a thread of its own: reading the whole world takes a second or two. */
+/** Cuts tiles in a separate thread, because reading the whole world takes a second or two. */
 export default class Cutter extends Thread {
   constructor() {
     super('vector tiles', new URL('./answers.ts', import.meta.url))

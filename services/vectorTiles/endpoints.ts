@@ -13,7 +13,7 @@ const { resolve } = createRequire(import.meta.url)
 const day = 'public, max-age=86400'
 const protobuf = 'application/octet-stream'
 
-/** A base map as shapes and names, with the documents that say how they look. */
+/** A basemap of vector tiles, with its styles, icons, and fonts. */
 const endpoints: Endpoints = (server, context) => {
   const cutter = new Cutter()
   server.addHook('onClose', () => cutter.close())
@@ -25,7 +25,7 @@ const endpoints: Endpoints = (server, context) => {
   operation(
     '',
     ({ service }) => {
-      // Tiles will be asked for next.
+      // The client will request tiles next, so start the thread now.
       cutter.start()
       return describe(service)
     },

@@ -3,9 +3,9 @@ import { createCanvas } from '@napi-rs/canvas'
 import { PbfWriter } from 'pbf'
 import { fontText } from '../maps/drawing/fonts'
 
-/** Letters are told at this size; whoever writes them makes them larger or smaller. */
+/** Glyphs have this size, and clients scale them. */
 const fontSize = 24
-/** From the top of a line to its base. */
+/** From the top of a line to its baseline. */
 const ascent = 27
 
 class Letters extends TinySDF {
@@ -14,7 +14,7 @@ class Letters extends TinySDF {
   }
 }
 
-/** 256 letters of a typeface, each as distances from its outline, for readers that bring no type of their own. */
+/** 256 glyphs of a font as signed distance fields, for clients without fonts of their own. */
 export default function glyphs(stack: string, first: number): Uint8Array {
   const font = fontText({ size: fontSize, bold: /bold/i.test(stack), italic: /italic/i.test(stack) })
   const letters = new Letters({ fontSize, fontFamily: font.slice(font.indexOf('px ') + 3) })
@@ -26,7 +26,7 @@ export default function glyphs(stack: string, first: number): Uint8Array {
     pbf.writeStringField(1, stack)
     pbf.writeStringField(2, `${first}-${first + 255}`)
     for (let code = first; code < first + 256; code++) {
-      // Controls and halves of pairs are no letters.
+      // Control characters and surrogates have no glyphs.
       if (code >= 32 && !(code >= 0xd800 && code < 0xe000)) pbf.writeMessage(3, writeGlyph, code)
     }
   }

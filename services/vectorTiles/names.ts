@@ -9,15 +9,15 @@ import { iconOf } from './sprite'
 export interface NameTags {
   kind: 'sea' | 'country' | 'state' | 'capital' | 'city' | 'sight'
   name: string
-  /** As its own people write it, where that isn't in Latin letters. */
+  /** The name in the local script, if that isn't Latin. */
   local?: string
-  /** How large it may be written, from 0 to 5. */
+  /** The relative text size, from 0 to 5. */
   size?: number
   icon?: string
 }
 
 interface Name {
-  /** In a world that reaches from 0 to 1. */
+  /** Coordinates from 0 to 1 across the whole world. */
   place: [number, number]
   from: number
   to: number
@@ -25,15 +25,15 @@ interface Name {
 }
 
 const lastLevel = 24
-/** From here on names are looked up by tile: there are too many to go through all of them. */
+/** From this level on, names are looked up by cell, because there are too many to search them all. */
 const cellLevel = 7
-/** The room that a town's name takes, in pixels. */
+/** The space that a town's name takes, in pixels. */
 const [roomAcross, roomDown] = [110, 44]
 
 let coarse: Name[] | undefined
 const cells = new Map<string, Name[]>()
 
-/** What is named on a tile, the most important first. */
+/** The names on a tile, most important first. */
 export function namesIn(level: number, row: number, column: number): Name[] {
   coarse ??= sorted()
   const count = 2 ** level
@@ -46,11 +46,11 @@ export function namesIn(level: number, row: number, column: number): Name[] {
   )
 }
 
-/** All names by their cells; those that wide views show are handed back. */
+/** Stores all names by cell, and returns those that appear below `cellLevel`. */
 function sorted(): Name[] {
   const names: Name[] = [...seaNames(), ...countryNames(), ...stateNames(), ...townNames(), ...sights()]
   for (const name of names) {
-    // Land that reaches over the date line may be told of beyond it.
+    // A name on land that crosses the date line can be beyond the edge of the world.
     name.place[0] -= Math.floor(name.place[0])
     const [column, row] = name.place.map((part) => Math.floor(part * 2 ** cellLevel))
     addTo(cells, `${row} ${column}`, name)
@@ -67,13 +67,13 @@ function seaNames(): Name[] {
   }))
 }
 
-/** Scripts that every machine can write. */
+/** Scripts that every computer has fonts for. */
 const otherScripts = /^[\p{Script=Arabic}\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Hebrew}]/u
 
 function countryNames(): Name[] {
   return roomsOf(countries()).flatMap(({ name, place, size }) => {
     const code = getCountryCode(name)
-    // Marks of direction are no letters.
+    // Remove invisible marks for the text direction.
     const native = code ? known[code].native.replace(/\p{Cf}/gu, '') : ''
     const from = Math.max(1, levelOf(size, Math.min(name.length, 12) * 7))
     const local = otherScripts.test(native) ? { local: native } : {}
@@ -90,17 +90,17 @@ function stateNames(): Name[] {
   }))
 }
 
-/** The first level at which land is so many pixels wide. */
+/** The first level at which land is at least `width` pixels wide. */
 function levelOf(size: number, width: number): number {
   return Math.ceil(Math.log2(width / (size * 512)))
 }
 
-/** Russia is written larger than Malta. */
+/** The text size of a country's name: Russia's is larger than Malta's. */
 function sizeAt(size: number): number {
   return Math.max(0, Math.min(5, Math.round(Math.log2(size * 512))))
 }
 
-/** Each from the level on that has room for it beside the more important ones. */
+/** Each town appears from the first level that has room for its name next to those of more important towns. */
 function townNames(): Name[] {
   const taken = new Set<number>()
   return readTowns().map(({ name, population, place: [x, y], capital }) => {

@@ -34,7 +34,7 @@ const icons: Record<string, Draw> = {
 
 const names = Object.keys(icons)
 
-/** "sprite.json" or ".png", as a dark map has them, and in twice the resolution with "@2x". */
+/** The icons as "sprite.png", or their positions as "sprite.json". "-dark" is for dark maps, "@2x" for fine screens. */
 export default function sprite(file: string): object | Buffer | undefined {
   const [, look, fine, format] = /^sprite(-dark)?(@2x)?\.(json|png)$/.exec(file) ?? []
   if (!format) return

@@ -80,7 +80,7 @@ const regular = ['Source Sans 3 Regular']
 const bold = ['Source Sans 3 SemiBold']
 const italic = ['Source Sans 3 Italic']
 
-/** The files of the typeface, each with the characters that it has. */
+/** The font files, each with the characters that it contains. */
 const faces = Object.fromEntries(
   Object.entries({ [regular[0]]: '400-normal', [bold[0]]: '600-normal', [italic[0]]: '400-italic' }).map(
     ([name, cut]) => [
@@ -107,10 +107,10 @@ function face(script: string, cut: string, range: string[]) {
   return { url: `../faces/source-sans-3-${script}-${cut}.woff2`, 'unicode-range': range }
 }
 
-/** All of the map, or only what lies below other layers, or the names above them. */
+/** The whole map, only what goes below other layers, or only the names, which go above them. */
 const parts = { root: [ground, names], ground: [ground], names: [names] }
 
-/** The style documents by their files. */
+/** The style documents by file name. */
 const styles: Record<string, object> = Object.fromEntries(
   Object.entries(parts).flatMap(([part, layers]) =>
     Object.entries({ '': light, '-dark': dark }).map(([look, colors]) => [
@@ -129,7 +129,7 @@ const styles: Record<string, object> = Object.fromEntries(
 )
 export default styles
 
-/** Values by the zoom levels at which they hold; between two of them they change evenly. */
+/** Values by zoom level. Between two levels, they are interpolated. */
 type Stops = Record<number, number>
 
 function grow(stops: Stops, base = 1.4) {
@@ -246,7 +246,7 @@ function names(colors: Colors): object[] {
       ['interpolate', ['linear'], ['zoom'], 1, 10.5, 6, larger(12, 1)],
       colors.country,
       {
-        // Letters that hang together can't be set apart.
+        // Letter spacing would break up connected scripts such as Arabic.
         'text-max-width': 12,
         'text-letter-spacing': ['case', ['has', 'local'], 0, 0.06],
         'text-field': [

@@ -5,7 +5,7 @@ import { finestLevel } from './tileInfo'
 import { townParts } from './town'
 import { landParts } from './world'
 
-/** One layer of the tiles: shapes from a level on. */
+/** One layer of the tiles, which appears from the level `from`. */
 export interface Part {
   name: string
   from: number
@@ -13,13 +13,15 @@ export interface Part {
 }
 
 const extent = 4096
-/** What was cut is kept for what lies within it; so many tiles later all begins anew. */
+/**
+ * Indexes keep every tile that they cut, in order to cut smaller ones from it. They are replaced after this many tiles.
+ */
 const mostKept = 2000
 
 let parts: (Omit<Part, 'features'> & { index: GeoJSONVT })[] | undefined
 let cut = 0
 
-/** A tile of the base map, as its readers expect it. */
+/** A tile of the basemap in the vector tile format. */
 export default function tile(level: number, row: number, column: number): Uint8Array {
   if (!parts || ++cut > mostKept) {
     parts = [...landParts(), ...townParts()].map(({ features, ...part }) => ({

@@ -1,9 +1,9 @@
 import tileInfo from '../maps/tileInfo'
 
-/** Tiles of closer levels would show no more than these. */
+/** Tiles of closer levels would show no more detail. */
 export const finestLevel = 16
 
-/** Vector tiles have twice the side of pictures, so each level is one less. */
+/** Vector tiles are twice as wide as image tiles, so their levels are one lower. */
 const vectorTileInfo = {
   ...tileInfo,
   rows: 512,

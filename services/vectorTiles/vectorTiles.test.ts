@@ -20,11 +20,11 @@ function featuresOf(tile: VectorTile, name: string) {
   return Array.from({ length: layer?.length ?? 0 }, (_, index) => layer.feature(index).properties)
 }
 
-test('tiles hold the world from afar and the town from near, with names in their own letters', async () => {
+test('tiles contain the world at low levels and the town at high ones, with names in local scripts', async () => {
   const world = await tileAt('0/0/0')
   expect(Object.keys(world.layers)).toEqual(expect.arrayContaining(['land', 'coast', 'border', 'name']))
   expect(featuresOf(world, 'street')).toEqual([])
-  // North Africa and what lies east of it.
+  // North Africa and the Middle East.
   expect(featuresOf(await tileAt('3/3/4'), 'name')).toContainEqual(
     expect.objectContaining({ kind: 'country', name: 'Egypt', local: 'مصر' }),
   )
@@ -37,7 +37,7 @@ test('tiles hold the world from afar and the town from near, with names in their
     expect((await fetch(`${service}/tile/${path}.pbf`)).status, path).toBe(404)
 })
 
-test('each style finds what it names beside it', async () => {
+test('the tiles, icons, and fonts that each style refers to exist', async () => {
   for (const name of ['root', 'ground', 'names', 'root-dark', 'ground-dark', 'names-dark']) {
     const address = `${service}/resources/styles/${name}.json`
     const style = await jsonOf(address)
@@ -55,7 +55,7 @@ test('each style finds what it names beside it', async () => {
   }
 })
 
-test('what begins at a level is printed at that level, however its scale is rounded', async () => {
+test('a layer that starts at a zoom level is printed at that level, even if its scale is rounded', async () => {
   const layers = [{ id: 'near', type: 'background', minzoom: 15, paint: { 'background-color': '#f00' } }]
   const style = Buffer.from(JSON.stringify({ layers, sources: {} }))
   const inkAt = async (zoom: number) => {
@@ -69,7 +69,7 @@ test('what begins at a level is printed at that level, however its scale is roun
   expect(await Promise.all([15 - 4e-13, 15, 14.9].map(inkAt))).toEqual([255, 255, 0])
 })
 
-test('outside services have their stand-ins', async () => {
+test('the stand-ins for outside services respond', async () => {
   const metadata = `${root}/REST/v1/Imagery/Metadata`
   const refused = await jsonOf(`${metadata}/road`)
   expect(refused).toMatchObject({ statusCode: 401, authenticationResultCode: 'InvalidCredentials' })

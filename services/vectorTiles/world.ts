@@ -4,7 +4,7 @@ import type { Shape } from '../database/Table'
 import { type Boxed, detailOf, finestDetail, toDegrees } from '../maps/basemap/geodata'
 import type { Part } from './tile'
 
-/** Land, lakes and borders. */
+/** Land, lakes, coasts, and borders. */
 export function landParts(): Part[] {
   const atlas = readLand()
   const land = feature(atlas, atlas.objects.land).features.map(({ geometry }) => {
@@ -36,7 +36,7 @@ export function landParts(): Part[] {
   ]
 }
 
-/** Land that was moved over the date line takes the seas within it along. */
+/** If land continues beyond the date line, moves the seas inside it along. */
 function withItsSeas([land, ...seas]: GeoJSON.Position[][]): GeoJSON.Position[][] {
   const middle = middleOf(land)
   return [
@@ -60,7 +60,7 @@ export function shape(geometry: GeoJSON.Geometry, properties: object = {}): GeoJ
   return { type: 'Feature', geometry, properties: { ...properties } }
 }
 
-/** What reaches over the date line is there at both sides; tiles see to that themselves. */
+/** Shapes that cross the date line are listed once for each side. Keep one, because the tiles repeat it themselves. */
 function once(items: Boxed[]): Boxed[] {
   return items.filter(({ box }) => {
     const middle = (box[0] + box[2]) / 2
@@ -72,7 +72,7 @@ function placesOf({ line }: Boxed): [number, number][] {
   return Array.from({ length: line.length / 2 }, (_, i) => toDegrees([line[2 * i], line[2 * i + 1]]))
 }
 
-/** Where the world was cut open there is no coast. */
+/** Removes the parts of a line along the edge of the world, where there is no coast. */
 function withoutSeams(item: Boxed): [number, number][][] {
   const parts: [number, number][][] = [[]]
   const isSeam = (place?: [number, number]) =>

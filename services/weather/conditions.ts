@@ -1,4 +1,4 @@
-/** What the sky may do, by what falls and how; each list goes from the lightest to the heaviest. */
+/** Codes and descriptions of the weather by type. Each list goes from the lightest to the heaviest. */
 const conditions = {
   dry: { 113: 'Clear/Sunny', 116: 'Partly Cloudy', 119: 'Cloudy', 122: 'Overcast' },
   mist: { 143: 'Mist', 248: 'Fog' },

@@ -17,11 +17,11 @@ function readPlace(text = ''): [latitude: number, longitude: number] {
     .map((part) => (part.trim() ? Number(part) : Number.NaN))
   if (more.length || !(Math.abs(latitude) <= 90) || !Number.isFinite(longitude))
     throw new ServiceFault(400, 'Enter a location in q as "latitude,longitude".')
-  // Maps go on beyond the date line.
+  // Maps continue beyond the date line, so longitudes can exceed 180 degrees.
   return [latitude, longitude - 360 * Math.round(longitude / 360)]
 }
 
-/** The address holds a key: neither an answer nor the log may tell it. */
+/** The service's URL contains a key, which must not appear in the response or the log. */
 async function askOutside(service: string, place: string): Promise<unknown> {
   try {
     const answer = await fetch(`${service}&q=${place}`, { signal: AbortSignal.timeout(20_000) })

@@ -4,7 +4,7 @@ const hour = 3_600_000
 const days = 5
 const points = 'N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW'.split(' ')
 
-/** The weather now and on the next days, by the place's own clock, in the form of common weather services. */
+/** The current weather and a five-day forecast, in local time and in the format of common weather services. */
 export default function report(latitude: number, longitude: number, time: number) {
   const now = time + Math.round(longitude / 15) * hour
   const at = (moment: number) => weatherAt(latitude, longitude, moment)
@@ -28,7 +28,7 @@ export default function report(latitude: number, longitude: number, time: number
   }
 }
 
-/** Older callers read a day's own code, newer ones that of its hours; the names of temperatures differ, too. */
+/** Older clients read a day's own `weatherCode`, newer ones the hourly one. The names of temperatures differ, too. */
 function dayReport(start: number, at: (moment: number) => ReturnType<typeof weatherAt>) {
   const temperatures = Array.from({ length: 24 }, (_, index) => at(start + index * hour).fahrenheit)
   const [highest, lowest] = [String(Math.max(...temperatures)), String(Math.min(...temperatures))]

@@ -12,7 +12,7 @@ async function ask(place: string): Promise<ReturnType<typeof report>> {
   return (await fetch(`${service}&q=${place}`)).json() as Promise<ReturnType<typeof report>>
 }
 
-test('the weather of a place is told, now and for some days', async () => {
+test('a location has current weather and a forecast for five days', async () => {
   const { data } = await ask('40.8136,-96.7026')
   const now = data.current_condition[0]!
   expect(now.localObsDateTime).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d (AM|PM)$/)
@@ -20,15 +20,15 @@ test('the weather of a place is told, now and for some days', async () => {
   expect(data.weather).toHaveLength(5)
   for (const { tempMaxF, mintempF } of data.weather)
     expect(Number(tempMaxF)).toBeGreaterThan(Number(mintempF))
-  // On from the date line it is the same world.
+  // 263.2974 is the same longitude, counted on beyond the date line.
   expect((await ask('40.8136,263.2974')).data.weather).toEqual(data.weather)
 })
 
-test.each(['', '91,0', 'here', '1,2,3', ',', '5,'])('"%s" is no place', async (place) => {
+test.each(['', '91,0', 'here', '1,2,3', ',', '5,'])('"%s" is rejected as a location', async (place) => {
   expect(await ask(place)).toMatchObject({ error: { code: 400 } })
 })
 
-test('the hour is the place’s own, and steady', () => {
+test('the time is local, and the weather stays the same for an hour', () => {
   const at = (longitude: number, minute: number) =>
     report(50, longitude, Date.UTC(2026, 4, 1, 12, minute)).data.current_condition[0]
   expect([0, 15, -180].map((longitude) => at(longitude, 5)?.localObsDateTime)).toEqual([
@@ -39,7 +39,7 @@ test('the hour is the place’s own, and steady', () => {
   expect({ ...at(15, 0), localObsDateTime: '' }).toEqual({ ...at(15, 59), localObsDateTime: '' })
 })
 
-test('everything that the sky can do happens somewhere in a year, and snow where it is cold', () => {
+test('every weather condition occurs somewhere in a year, and snow only where it is cold', () => {
   const seen = new Set<string>()
   for (let day = 0; day < 365; day++)
     for (let latitude = -70; latitude <= 70; latitude += 5)
@@ -51,7 +51,7 @@ test('everything that the sky can do happens somewhere in a year, and snow where
   expect([...seen].sort()).toEqual(Object.values(conditions).flatMap(Object.keys).sort())
 })
 
-test('another service is asked where the settings name one, and nobody hears its key', async () => {
+test('a weather service in the settings is used, and its key is never revealed', async () => {
   const outside = fastify()
   outside.get('/', ({ query }, reply) => {
     const { key, q } = query as Record<string, string>

@@ -12,8 +12,8 @@ export interface Weather {
 const hour = 3_600_000
 
 /**
- * Made-up weather, as the latitude, the season and the hour make it likely: the same for everybody who asks for a
- * place and an hour, much the same nearby and soon after. `time` is the place's own, written as if it were UTC.
+ * Made-up weather that is plausible for the latitude, season, and hour. Everyone gets the same for one place and hour,
+ * and similar weather nearby and soon after. `time` is the local time, written as if it were UTC.
  */
 export default function weatherAt(latitude: number, longitude: number, time: number): Weather {
   const hours = Math.floor(time / hour)
@@ -39,7 +39,7 @@ export default function weatherAt(latitude: number, longitude: number, time: num
 
 function usualTemperature(latitude: number, hours: number): number {
   const ofYear = 27 - 45 * Math.abs(Math.sin((latitude * Math.PI) / 180)) ** 3
-  // The warmest day comes some weeks after the longest, the warmest hour at three.
+  // The warmest day is some weeks after the longest one, and the warmest hour is 3 p.m.
   const ofSeason = 0.3 * latitude * Math.cos((2 * Math.PI * (hours / 24 - 200)) / 365.25)
   return ofYear + ofSeason + 5 * Math.cos((2 * Math.PI * (hours - 15)) / 24)
 }
@@ -60,10 +60,10 @@ function whatHangs(celsius: number, damp: number, wind: number): Kind {
   return celsius < 0 ? 'freezingMist' : 'mist'
 }
 
-/** A number from 0 to 1 that changes gently over some degrees and some steps of time. */
+/** A random number from 0 to 1 that changes gradually with location and time. */
 function noise(what: number, latitude: number, longitude: number, step: number): number {
   const degrees = 6
-  // Around the world and on.
+  // Continue on the other side of the date line.
   const column = (index: number) => ((index % (360 / degrees)) + 360 / degrees) % (360 / degrees)
   const along = (place: number, at: (index: number) => number): number => {
     const before = Math.floor(place)
@@ -76,7 +76,7 @@ function noise(what: number, latitude: number, longitude: number, step: number):
   )
 }
 
-/** The same number from 0 to 1 for the same four. */
+/** A pseudorandom number from 0 to 1, always the same for the same arguments. */
 function random(...numbers: number[]): number {
   let value = 0
   for (const number of numbers) {

@@ -1,6 +1,6 @@
 import { escapeXml } from './xml'
 
-/** What a WMS answers instead of a picture. */
+/** An error that a WMS returns instead of an image. */
 export default class WmsFault extends Error {
   constructor(
     message: string,

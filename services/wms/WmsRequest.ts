@@ -5,18 +5,18 @@ import chooseLayers, { type ChosenLayer } from '../maps/chooseLayers'
 import { type Box, readNumbers, type View, viewOf } from '../maps/readMap'
 import WmsFault from './WmsFault'
 
-/** The systems that pictures come in. */
+/** The coordinate systems of images. */
 export const systems = ['EPSG:3857', 'EPSG:4326', 'CRS:84']
 export const largest = 4096
 
-/** A request's parameters; their names count in any case. */
+/** A request's parameters. Their names aren't case-sensitive. */
 export default class WmsRequest {
   #parameters: Map<string, string>
 
   constructor(
     parameters: Record<string, string>,
     readonly service: ServiceEntry,
-    /** The service's own address. */
+    /** The service's URL. */
     readonly address: string,
   ) {
     this.#parameters = new Map(Object.entries(parameters).map(([name, value]) => [name.toUpperCase(), value]))
@@ -51,7 +51,7 @@ export default class WmsRequest {
       )
     }
     const numbers = readNumbers(this.need('BBOX'), 'BBOX', 4)
-    // Version 1.3.0 writes latitude first where the system does.
+    // In version 1.3.0, EPSG:4326 has latitude first.
     const turned = this.version === '1.3.0' && name === 'EPSG:4326'
     const box = (turned ? [numbers[1], numbers[0], numbers[3], numbers[2]] : numbers) as Box
     if (!(box[0] < box[2] && box[1] < box[3]))
@@ -59,7 +59,7 @@ export default class WmsRequest {
     return viewOf(box, reference, width, height, 96)
   }
 
-  /** The layers asked for, the topmost first; requests begin with the lowest. */
+  /** The requested layers, topmost first. In requests, the bottom layer comes first. */
   layers(parameter: 'LAYERS' | 'QUERY_LAYERS', scale: number): ChosenLayer[] {
     const names = this.need(parameter).split(',').toReversed()
     const layers = new Set(names.map((name) => this.layer(name)))

@@ -3,7 +3,7 @@ import type Database from '../database/Database'
 import extentsOf from '../layers/extentsOf'
 import { type Box, projectBox } from '../maps/readMap'
 
-/** Where something lies, in each of the systems that pictures come in. */
+/** An extent in each of the coordinate systems for images. */
 export type Boxes = Record<'EPSG:3857' | 'EPSG:4326', Box>
 
 const world: Boxes = {
@@ -11,7 +11,7 @@ const world: Boxes = {
   'EPSG:3857': [-20037508.34, -19971868.88, 20037508.34, 19971868.88],
 }
 
-/** The boxes of a service's layers and groups by their ids, and of all together. Empty layers have none. */
+/** The extents of a service's layers and groups by ID, and of the whole service. Empty layers have none. */
 export default async function boxesOf(database: Database, service: ServiceEntry) {
   const extents = extentsOf(database)
   const { srid } = await extents.reference(service)

@@ -8,7 +8,7 @@ import { escapeXml } from './xml'
 
 const metresOfPixel = 0.00028
 
-/** What the service offers, in the form of the version asked for. */
+/** Describes what the service offers, in the format of the requested version. */
 export default async function capabilities(request: WmsRequest, database: Database): Promise<string> {
   const { service, address, version } = request
   const boxes = await boxesOf(database, service)
@@ -38,7 +38,7 @@ ${childrenOf(service, undefined)
 ${root.replace(/^<(\w+).*$/, '</$1>')}`
 }
 
-/** The bottom one first: whoever asks for all layers names them in this order. */
+/** The bottom layer first, because clients that request all layers list them in this order. */
 function childrenOf(service: ServiceEntry, parent: number | undefined): LayerEntry[] {
   return service.layers
     .filter((layer) => layer.parent === parent && (layer.type === 'Group Layer' || isDrawn(layer)))
@@ -70,7 +70,7 @@ function references(old: boolean): string {
     .join('')
 }
 
-/** Without any the box of the group around holds. */
+/** A layer without its own extent has that of its group. */
 function boxTags(boxes: Boxes | undefined, old: boolean): string {
   if (!boxes) return ''
   const [west, south, east, north] = boxes['EPSG:4326']
@@ -87,7 +87,7 @@ ${box('BoundingBox CRS="EPSG:4326"', [south, west, north, east])}
 ${box('BoundingBox CRS="EPSG:3857"', boxes['EPSG:3857'])}`
 }
 
-/** The older version measures a pixel's diagonal, the newer one counts scales. */
+/** Version 1.1.1 gives the diagonal of a pixel, and version 1.3.0 the scale. */
 function scales({ minScale, maxScale }: LayerEntry, old: boolean): string {
   if (!minScale && !maxScale) return ''
   const diagonal = (scale = 0) => scale * metresOfPixel * Math.SQRT2

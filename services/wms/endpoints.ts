@@ -16,14 +16,14 @@ const paths = [':name', ':folder/:name'].flatMap((name) =>
   ['WMSServer', 'WFSServer'].map((kind) => `${name}/MapServer/${kind}`),
 )
 
-/** Every map service as a WMS, over the same drawings, and its features as a WFS. */
+/** Offers every map service as a WMS with the same drawings, and its features as a WFS. */
 const endpoints: Endpoints = (server, context) => {
   const pictures = picturesOf(context.database)
 
   for (const [root, hosted] of [
     ['/server', false],
     ['/demo/server', true],
-    // Stands for a server of the open net.
+    // Stands in for a server on the Internet.
     ['/orlune', false],
   ] as const) {
     for (const path of paths) {
@@ -84,7 +84,7 @@ const endpoints: Endpoints = (server, context) => {
 }
 export default endpoints
 
-/** A moment or two with a stroke between, as ISO dates. */
+/** One or two ISO dates, separated by a slash. */
 function readMoments(text: string | undefined) {
   const moments = text
     ?.split('/')

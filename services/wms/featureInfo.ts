@@ -6,10 +6,10 @@ import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
 import { escapeXml } from './xml'
 
-/** A pixel may be as large as a continent. */
+/** A pixel can cover a whole continent. */
 const mostFeatures = 1000
 
-/** The features under a pixel of a picture. */
+/** The features at a pixel of an image. */
 export default async function featureInfo(wms: WmsRequest, database: Database, reply: FastifyReply) {
   const view = await wms.view(database)
   const [column, row] = (wms.version === '1.3.0' ? ['I', 'J'] : ['X', 'Y']).map((name) =>

@@ -6,10 +6,10 @@ import Queue from '../turns/Queue'
 import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
 
-/** Long answers that are ready at the same moment would leave together. */
+/** Prepares one response at a time. Otherwise, several long ones could be ready, and be sent, at the same moment. */
 const turns = new Queue(1)
 
-/** A layer's features as GeoJSON; its longitude comes first, whatever the version. */
+/** A layer's features as GeoJSON. Longitude comes first in every version. */
 export default async function getFeature(request: WmsRequest, database: Database, reply: FastifyReply) {
   if (request.need('REQUEST').toLowerCase() !== 'getfeature')
     throw new WmsFault(`There is no request "${request.get('REQUEST')}".`, 'OperationNotSupported')

@@ -17,7 +17,7 @@ async function bytesOf(parameters: Record<string, string | number>) {
   return Buffer.from(canvas.getContext('2d').getImageData(0, 0, image.width, image.height).data)
 }
 
-test('capabilities name the layers in both versions', async () => {
+test('the capabilities list the layers in both versions', async () => {
   const newer = await (await get({ service: 'WMS', request: 'GetCapabilities' })).text()
   expect(newer).toMatch(/^<\?xml[^>]*>\s*<WMS_Capabilities version="1.3.0"/)
   expect(newer).toContain('<Title>Counties</Title>')
@@ -27,7 +27,7 @@ test('capabilities name the layers in both versions', async () => {
   expect(older).toContain('<SRS>EPSG:4326</SRS>')
 })
 
-test('version 1.3.0 writes latitude first', async () => {
+test('version 1.3.0 has latitude first', async () => {
   const picture = {
     request: 'GetMap',
     layers: '1',
@@ -45,7 +45,7 @@ test('version 1.3.0 writes latitude first', async () => {
   expect(plain.equals(older)).toBe(true)
 })
 
-test('a pixel tells its features, a legend comes as a picture', async () => {
+test('GetFeatureInfo returns the features at a pixel, and GetLegendGraphic an image', async () => {
   const answer = await get({
     version: '1.3.0',
     request: 'GetFeatureInfo',
@@ -64,7 +64,7 @@ test('a pixel tells its features, a legend comes as a picture', async () => {
   await bytesOf({ version: '1.3.0', request: 'GetLegendGraphic', layer: '1', format: 'image/png' })
 })
 
-test('features come as GeoJSON, the longitude first', async () => {
+test('features are returned as GeoJSON, longitude first', async () => {
   const wfs = wms.replace('WMS', 'WFS')
   const ask = (type: string) =>
     fetch(`${wfs}?service=WFS&request=GetFeature&typename=${type}&srsname=EPSG:4326`)
@@ -76,7 +76,7 @@ test('features come as GeoJSON, the longitude first', async () => {
   expect(await (await ask('UnitedStates:Nothing')).text()).toContain('<ServiceException')
 })
 
-test('failures come as exceptions', async () => {
+test('errors are returned as service exceptions', async () => {
   const picture = {
     version: '1.3.0',
     request: 'GetMap',

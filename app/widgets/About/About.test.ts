@@ -28,7 +28,7 @@ function open(aboutContent?: string, item = {}) {
   }
 }
 
-it('keeps pictures at any depth within its width', () => {
+it('limits the width of images to its own, however deeply they are nested', () => {
   const { layout, widget, content, widths } = open(`<img src="${dot}"><ul><li><img src="${dot}"></li></ul>`)
   expect(widths()).toEqual(['300px', '300px'])
   layout.style.width = '500px'
@@ -39,13 +39,13 @@ it('keeps pictures at any depth within its width', () => {
   expect(widths()).toEqual(['420px', '420px'])
 })
 
-it('shows what the author wrote, without scripts, or nothing', () => {
+it('shows the author’s content without scripts, or nothing if there is none', () => {
   expect(open('Just <b>text</b><img src="x" onerror="alert(1)">').content.innerHTML).not.toContain('onerror')
   expect(open('Just <b>text</b>').content.innerHTML).toBe('Just <b>text</b>')
   expect(open(undefined).content.innerHTML.trim()).toBe('')
 })
 
-it('quotes the map in what it shows alone', () => {
+it('fills in the map’s title in text, but not in attributes', () => {
   const { content } = open('<b>${map.title}</b><img src="/?${map.title}">', { title: 'Parks' })
   expect(content.querySelector('b')!.textContent).toBe('Parks')
   expect(content.querySelector('img')!.getAttribute('src')).toBe('/?${map.title}')
@@ -59,7 +59,7 @@ function openSettings(edited: Record<string, unknown>) {
   return page
 }
 
-it('tells the version once, as long as nobody has written anything', () => {
+it('adds the version once, and only if the author hasn’t changed the content', () => {
   const first = saved(openSettings(structuredClone(config)))
   const lines = first.about!.aboutContent!.match(/Online 2.0|2\.0/g)
   expect(lines).toHaveLength(2)
@@ -71,7 +71,7 @@ it('tells the version once, as long as nobody has written anything', () => {
   expect(saved(openSettings({})).about!.aboutContent).toBe(nls.defaultContent)
 })
 
-it('puts a chosen picture where the caret is', () => {
+it('inserts a selected image at the cursor', () => {
   const page = openSettings({ about: { aboutContent: '<p>ab</p>' } })
   const text = page.domNode.querySelector('.editing-area p')!.firstChild!
   page.editor!.area.focus()

@@ -9,7 +9,7 @@ interface Config extends Record<string, unknown> {
   about?: { aboutContent?: string }
 }
 
-/** One page that the application's author wrote. */
+/** Shows a page of content that the application's author wrote. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-about'
 

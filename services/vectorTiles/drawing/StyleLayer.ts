@@ -18,10 +18,10 @@ export interface LayerJson {
   paint?: Record<string, unknown>
 }
 
-/** What there is to set for each kind of layer. */
+/** The properties of each type of layer. */
 type Known = Record<string, Record<string, { default?: unknown }>>
 
-/** One layer of a style document at one zoom. */
+/** One layer of a style document at one zoom level. */
 export default class StyleLayer {
   readonly type: string
   readonly source?: string
@@ -48,7 +48,7 @@ export default class StyleLayer {
     return this.#filter.filter(this.#globals, asFeature(feature))
   }
 
-  /** What the style says of a feature; its usual value where it says nothing. */
+  /** The value of a property for a feature, or its default if the style doesn't set it. */
   value<T>(name: string, feature?: VectorTileFeature): T {
     const kind = this.json.paint && name in this.json.paint ? 'paint' : 'layout'
     const given = this.json[kind]?.[name]

@@ -11,7 +11,7 @@ export interface Sprite {
 
 type Feature = ReturnType<PlacedTile['featuresOf']>[number]
 
-/** Where a text goes from its place: its middle, in halves of its size. */
+/** The offset of a text's center from its point, in halves of the text's width and height. */
 const anchors: Record<string, [x: number, y: number]> = {
   center: [0, 0],
   left: [1, 0],
@@ -24,7 +24,7 @@ const anchors: Record<string, [x: number, y: number]> = {
   'bottom-right': [-1, -1],
 }
 
-/** Writes names and draws icons, so that none covers another; the first keep their places. */
+/** Draws names and icons without overlaps. The first ones keep their places. */
 export default class Names {
   #taken = new CollisionIndex()
 
@@ -47,7 +47,7 @@ export default class Names {
     }
   }
 
-  /** Whether there was room. */
+  /** Returns whether there was room. */
   #put(layer: StyleLayer, feature: Feature, { x, y, angle, length }: ReturnType<typeof placeOn>): boolean {
     const { context, unit, sprite, size } = this
     const value = <T>(name: string) => layer.value<T>(name, feature)
@@ -112,7 +112,7 @@ export default class Names {
   }
 }
 
-/** Older styles write fields in braces. */
+/** Older styles write field names in braces. */
 function textOf(given: unknown, { properties }: Feature, transform: string): string {
   const text = String(given ?? '').replace(/\{([^{}]+)\}/g, (_, name) => String(properties[name] ?? ''))
   if (transform === 'uppercase') return text.toUpperCase()
@@ -131,7 +131,7 @@ function wrapped(text: string, most: number, widthOf: (line: string) => number):
   })
 }
 
-/** Some way along a line, with the angle at which a text can be read there. */
+/** The point at a fraction of a line's length, with the angle at which a text is readable there. */
 function placeOn(line: [number, number][], way: number) {
   const lengths = line.slice(1).map(([x, y], i) => Math.hypot(x - line[i][0], y - line[i][1]))
   const length = lengths.reduce((sum, part) => sum + part, 0)

@@ -2,7 +2,7 @@ import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { PlacedTile } from './readDrawing'
 import type StyleLayer from './StyleLayer'
 
-/** Fills or strokes what a layer of the style takes from a tile; `unit` is the size of a screen's pixel. */
+/** Fills or strokes the features of a style layer in a tile. `unit` is the number of image pixels per screen pixel. */
 export default function paintShapes(
   context: SKRSContext2D,
   layer: StyleLayer,

@@ -10,10 +10,10 @@ import Names, { type Sprite } from './paintNames'
 import paintShapes from './paintShapes'
 import StyleLayer, { type LayerJson } from './StyleLayer'
 
-/** A picture in web Mercator. */
+/** An image in Web Mercator. */
 export type Part = Pick<View, 'box' | 'width' | 'height' | 'dpi'>
 
-/** Asks a server; what it refuses fails. */
+/** Requests a URL, and fails if the server refuses. */
 export type Read = (address: string) => Promise<Buffer>
 
 interface StyleJson {
@@ -35,13 +35,13 @@ interface SourceJson {
 const atOnce = 12
 const metresAtFirst = 78271.516964
 
-/** A map of vector tiles as its style document says, with lines and letters instead of pixels. */
+/** Loads a map of vector tiles with its style. `paint` draws it as lines and letters instead of pixels. */
 export default async function readDrawing(styleUrl: string, view: Part, read: Read) {
   const style = await jsonOf<StyleJson>(styleUrl, read)
   if (!Array.isArray(style.layers) || !style.sources) throw new ServiceFault(400, 'It has no style.')
   const unit = view.dpi / 96
   const exact = Math.log2(metresAtFirst / (((view.box[2] - view.box[0]) / view.width) * unit))
-  // Where layers begin, at whole levels, arithmetic must not miss them by a hair.
+  // Without rounding, a zoom of 14.999999 would hide the layers that start at level 15.
   const zoom = Math.max(0, Number(exact.toFixed(3)))
   const layers = style.layers.map((layer) => new StyleLayer(layer, zoom)).filter(({ isShown }) => isShown)
   const used = Object.entries(style.sources).filter(
@@ -93,17 +93,17 @@ async function readTiles(source: SourceJson, url: string, view: Part, read: Read
         try {
           placed[index] = new PlacedTile(tile, new VectorTile(new PbfReader(await read(tile.address))))
         } catch {
-          // The others are a map all the same.
+          // The map is still useful without this tile.
         }
       }
     }),
   )
   if (wanted.length && !placed.length) throw new ServiceFault(400, 'Its tiles can’t be read.')
-  // In their order, whichever came first: names keep the places that they take.
+  // Keep the order of the tiles, whichever loaded first, because the first names get the space.
   return placed.flat()
 }
 
-/** Without its icons a map is a map all the same. */
+/** Null if the icons can't be loaded: the map is still useful without them. */
 async function readSprite(sprite: unknown, styleUrl: string, read: Read): Promise<Sprite | null> {
   if (typeof sprite !== 'string') return null
   const [path, query] = beside(sprite, styleUrl).split('?')
@@ -132,7 +132,7 @@ function beside(address: string, base: string): string {
   return new URL(address, base).href.replace(/%7B(\w+)%7D/gi, '{$1}')
 }
 
-/** A tile with its place on the picture. */
+/** A tile and its position in the image. */
 export class PlacedTile {
   readonly place: Tile['place']
 
@@ -140,7 +140,7 @@ export class PlacedTile {
     { place }: Tile,
     private tile: VectorTile,
   ) {
-    // Whole pixels leave no seams.
+    // Whole pixels leave no gaps between tiles.
     this.place = place.map(Math.round) as Tile['place']
   }
 
@@ -150,14 +150,14 @@ export class PlacedTile {
     return features.filter((feature) => layer.accepts(feature))
   }
 
-  /** In pixels of the picture. */
+  /** The feature's lines in pixels of the image. */
   linesOf(feature: VectorTileFeature): [x: number, y: number][][] {
     const [left, top, right, bottom] = this.place
     const [across, down] = [(right - left) / feature.extent, (bottom - top) / feature.extent]
     return feature.loadGeometry().map((line) => line.map(({ x, y }) => [left + x * across, top + y * down]))
   }
 
-  /** What lies on the edge belongs to one tile alone. */
+  /** Whether a point is on this tile. A point on the edge between two tiles is only on one of them. */
   holds({ x, y }: { x: number; y: number }): boolean {
     const [left, top, right, bottom] = this.place
     return x >= left && x < right && y >= top && y < bottom

@@ -27,7 +27,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return { about: { aboutContent: aboutContent + this.versionLines() } }
   }
 
-  /** Who leaves the first content as it is still tells which version runs. */
+  /** As long as the author hasn't changed the default content, it also shows the versions. */
   private versionLines(): string {
     const { productVersion: product, kernelVersion: kernel } = this.nls
     return [`${product}${productVersion}`, `${kernel}${pfbVersion}`]
