@@ -22,32 +22,35 @@ import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 import SlowestFirst from './tests/slowestFirst.ts'
 
-/** As the build names its modules: with slashes on Windows, too. */
+/** With slashes on Windows, too, like the module names in the build. */
 const app = normalizePath(fileURLToPath(new URL('./app/', import.meta.url)))
 const rules = fileURLToPath(new URL('./rules/', import.meta.url))
 
-/** What the development server hands out. Other pages on this machine may ask it, too, and beside these lies `data`. */
+/**
+ * The folders that the development server can deliver. Other pages on this machine can send it requests, too, so it
+ * mustn't deliver `data`, which is next to these folders.
+ */
 const served = ['app', 'rules', 'node_modules', 'tests'].map((name) =>
   fileURLToPath(new URL(name, import.meta.url)),
 )
 
-/** What of the page's own address the services answer. */
+/** The paths that are forwarded to the services. */
 const ofServices =
   '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes|configs).json|$))'
 
-/** A busy machine is no reason to fail. */
+/** Long timeouts, because a busy machine is no reason to fail. */
 const patience = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
 
-/** Nothing changes while tests run once. */
+/** Whether the tests run only once, so that files don't change in the meantime. */
 const runsOnce = process.argv[2] === 'run'
 
-/** What takes its time in a build says nothing to those who start the application. */
+/** Hides how long the build's plugins take. This doesn't help users who start the application. */
 const quiet = { checks: { pluginTimings: false } }
 
 export default defineConfig({
   root: app,
   base: './',
-  // A file that isn't there is no page.
+  // If a file doesn't exist, don't return the start page instead.
   appType: 'mpa',
   cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
   resolve: {
@@ -73,15 +76,15 @@ export default defineConfig({
     licencesFile(),
     ownFiles(),
     reloadPage(app),
-    // Were they missing in some runs, the packages would be put together anew at each change from one to the other.
+    // Always include this plugin. Otherwise, the packages would be bundled again each time that it comes or goes.
     keptModules(runsOnce),
   ],
-  // Workers share parts that are read when they are needed.
+  // Workers share modules that load on demand, which requires this format.
   worker: { format: 'es', rolldownOptions: quiet },
   server: {
     fs: { allow: served },
     watch: runsOnce ? null : undefined,
-    // Tests bring services of their own, at another address.
+    // Tests start their own services at another URL.
     proxy: process.env.VITEST ? {} : { [ofServices]: services() },
   },
   build: {
@@ -92,10 +95,10 @@ export default defineConfig({
     rolldownOptions: quiet,
   },
   test: {
-    // What passes has said what it was expected to say.
+    // If a test passes, its output is what it expected.
     silent: 'passed-only',
     sequence: { sequencer: SlowestFirst },
-    // The first page waits until the packages are put together, which takes its time on a busy machine.
+    // The first page waits until the packages are bundled, which takes a while on a busy machine.
     browser: { connectTimeout: 300_000 },
     projects: [
       {
@@ -112,7 +115,7 @@ export default defineConfig({
             screenshotFailures: false,
             provider: playwright({
               launchOptions: { executablePath: findBrowser() },
-              // Far from UTC, and with days that are longer and shorter than others.
+              // Far from UTC, and with days of 23 and 25 hours.
               contextOptions: { timezoneId: 'America/New_York' },
             }),
             instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],
@@ -125,7 +128,7 @@ export default defineConfig({
           name: 'services',
           root: fileURLToPath(new URL('./services/', import.meta.url)),
           include: ['**/*.test.ts'],
-          // What is about the embedded database, and what needs none, says nothing of a server.
+          // Skip tests of the embedded database, and those that need no database: they say nothing about a server.
           exclude: process.env.DATABASE_URL
             ? [
                 '**/{Calculator,EmbeddedDatabase,powerCut,prepare,room}.test.ts',
@@ -144,7 +147,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           globalSetup: ['./builtApplication.ts', './services.ts'],
           ...patience,
-          // After all others: each file has a browser of its own, and more at once only wait for the processors.
+          // Run these last. Each file has its own browser, and more of them would only wait for the processors.
           sequence: { groupOrder: 1 },
           maxWorkers: 4,
         },
@@ -153,7 +156,7 @@ export default defineConfig({
   },
 })
 
-/** In development the page comes from Vite and the services answer from their own port. */
+/** In development, Vite serves the page, and the services respond at their own port. */
 function services() {
   return { target: process.env.SERVICES_URL ?? 'http://localhost:8081', ws: true }
 }

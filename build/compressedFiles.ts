@@ -6,7 +6,7 @@ import type { Plugin } from 'vite'
 const compress = promisify(brotliCompress)
 const options = { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }
 
-/** Puts a compressed copy beside scripts and styles that nobody edits, for servers that would compress each time. */
+/** Adds a compressed copy of scripts and styles that nobody edits, for servers that would compress them each time. */
 export default function compressedFiles(): Plugin {
   return {
     name: 'compressed-files',

@@ -2,22 +2,22 @@ import { posix } from 'node:path'
 import { decode, encode } from '@jridgewell/sourcemap-codec'
 import type { Plugin, Rolldown } from 'vite'
 
-/** Where a module is, and what its default is called there. */
+/** The file that contains a module, and the name of its default export there. */
 interface Place {
   fileName: string
   name: string
 }
 
 /**
- * A module that lies in a file with others gets one more file for `import()`, which only passes it on. Here the
- * import goes to the module itself: one request less for each widget's class, template and style.
+ * If a module shares a file with others, the build adds a small file for `import()` that only passes it on. Here, the
+ * import loads the shared file directly, which saves a request for each widget's class, template, and style.
  */
 export default function directImports(): Plugin {
   return {
     name: 'direct-imports',
     apply: 'build',
     generateBundle: {
-      // Before the build notes which files an import needs.
+      // Run before the build determines which files an import needs.
       order: 'pre',
       handler(_, bundle) {
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
@@ -43,7 +43,7 @@ function redirect(chunk: Rolldown.OutputChunk, places: Map<string, Place>): void
       const file = posix.relative(posix.dirname(chunk.fileName), place.fileName)
       const direct = `import("./${file}").then(e=>({default:e.${place.name}}))`
       const more = direct.length - whole.length
-      // What stands behind it in the line is found again by a debugger.
+      // Update the source map for the rest of the line.
       for (const segment of mappings[index] ?? []) if (segment[0] > column + moved) segment[0] += more
       moved += more
       return direct

@@ -1,8 +1,8 @@
 import type { Plugin, Rolldown } from 'vite'
 
 /**
- * Puts the first script into the start page, and names there what it imports while it runs: the browser asks for all of
- * it at once, and for the tools' code a little later.
+ * Puts the first script into the start page, and links there to everything that it imports later. The browser then
+ * requests all of it at once, and the code of the tools a little later.
  */
 export default function earlyFiles(): Plugin {
   return {
@@ -32,7 +32,9 @@ export default function earlyFiles(): Plugin {
   }
 }
 
-/** Its imports lie beside it; what it would load before them stands in the page. */
+/**
+ * Adjusts the paths of imports to the page's folder. Removes the lists of files to preload, because the page has them.
+ */
 function inlineCode({ code, fileName }: Rolldown.OutputChunk): string {
   const folder = fileName.replace(/[^/]+$/, '')
   return code

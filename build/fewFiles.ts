@@ -3,7 +3,10 @@ import type { Plugin, Rollup } from 'vite'
 import type { AppConfig } from '../app/kesto/AppConfig.ts'
 import readJSON from './readJSON.ts'
 
-/** What loads together is one file: its name, and the modules that it holds with all that they import. */
+/**
+ * Modules that load together go into one file. Each entry has the file's name, and selects modules that it contains
+ * together with everything that they import.
+ */
 const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolean][] => {
   const first = [
     'init.ts',
@@ -15,21 +18,21 @@ const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolea
   const isAtStart = (path: string) =>
     folders.includes(path.replace(/(main\.ts|Widget\.(ts|html\?raw)|css\/style\.css\?raw)$/, ''))
   return [
-    // What reads the first texts, and then imports the application.
+    // Reads the first texts, and then imports the application.
     ['texts', (path) => path === 'toolkit/i18n.ts' || path.includes('vite/preload-helper')],
     ['application', (path) => first.includes(path)],
     ['start', (path) => path === 'kesto/OnScreenWidgetPanel.ts' || isAtStart(path)],
-    // What few maps have, and much code with it, comes by itself.
+    // Vector tile layers stay separate, because few maps have them and they need a lot of code.
     ['layers', (path) => /^corvane\/layers\/(?!VectorTile)\w+\.ts$/.test(path)],
   ]
 }
 
-/** The forms of other tools show attachments, too. */
+/** Attachments are excluded, because forms of other tools show them, too. */
 const isOfEditor = /\/corvane\/controls\/editing\/(?!attachment)/i
 
 /**
- * Keeps the number of requests small. Left alone, the build gives every module that two others share a file
- * of its own, and every published module is such another.
+ * Keeps the number of requests small. By default, the build creates a separate file for each module that two others
+ * share, and for each published module.
  */
 export default function fewFiles(app: string): Plugin {
   const bundles = bundlesOf(app)
@@ -39,18 +42,18 @@ export default function fewFiles(app: string): Plugin {
     apply: 'build',
     config: () => ({
       build: {
-        // The list of all coordinate systems is one file, read when somebody searches it.
+        // The list of all coordinate systems is one large file, but it only loads when users search it.
         chunkSizeWarningLimit: 4000,
         rolldownOptions: {
-          // An import that waits for its moment in the code may well come with its file earlier.
+          // The file of a dynamic import may load earlier, together with other modules.
           checks: { ineffectiveDynamicImport: false },
           output: {
             codeSplitting: {
               groups: [
                 ...bundles.map(([name]) => ({ name, test: (id: string) => !!members.get(name)?.has(id) })),
-                // Widgets from outside may take its parts; whoever opens it needs them all.
+                // Custom widgets can import parts of the editor, but users who open it need all of them.
                 { name: 'editor', test: isOfEditor, includeDependenciesRecursively: false },
-                // A widget comes with all that it needs alone; what it shares with others stays outside.
+                // A widget's file contains everything that only it needs. Shared modules stay outside.
                 {
                   debugName: 'widgets',
                   name: (id: string, graph: Graph) => widgetOf(id, app, graph),
@@ -74,7 +77,7 @@ export default function fewFiles(app: string): Plugin {
         ids.filter((id) => isRoot(id.replace(app, ''))).forEach(visit)
         members.set(name, found)
       }
-      // The styles of what stands on the first page are one sheet.
+      // Put all styles for the first page into one style sheet.
       const [application, start] = [members.get('application')!, members.get('start')!]
       for (const id of start) if (id.endsWith('.css')) application.add(id)
     },
@@ -82,8 +85,8 @@ export default function fewFiles(app: string): Plugin {
 }
 
 /**
- * Where the theme lies that the application's own configuration names, and the widgets that it shows without a click.
- * It may leave them out, or name widgets that are added to the built application.
+ * The folders of the theme that the application's own configuration uses, and of the widgets that it shows without a
+ * click. The configuration can leave them out, or name widgets that are only added to the built application.
  */
 export function foldersAtStart(app: string): string[] {
   const { theme, widgetOnScreen }: Partial<AppConfig> = readJSON(`${app}config.json`)
@@ -102,8 +105,9 @@ interface Graph {
 }
 
 /**
- * The widget that a module belongs to, by its folder or because nobody else imports it. Left alone, that would lie in
- * a file that needs the widget's and is needed by it, and a base class would come too late.
+ * The widget that a module belongs to: the one whose folder contains it, or the only one that imports it. By default,
+ * such a module could end up in a file that imports the widget's file and is imported by it, and a base class would
+ * load too late.
  */
 function widgetOf(
   id: string,
@@ -113,11 +117,11 @@ function widgetOf(
 ): string | null {
   const folder = folderOfWidget(id, app)
   const { isEntry, importers = [], dynamicImporters = [] } = graph.getModuleInfo(id) ?? {}
-  // Among a widget's parts may be some that its settings page alone needs.
+  // Some parts of a widget are only used by its settings page.
   const isPart = /\/(editors|resultrenderers)\//.test(id)
   if ((folder && !isPart) || isEntry || dynamicImporters.length) return folder
   if (!known.has(id)) {
-    // Modules may import each other.
+    // Avoid endless recursion if modules import each other.
     known.set(id, null)
     const [first = folder, ...others] = new Set(importers.map((other) => widgetOf(other, app, graph, known)))
     known.set(id, others.length ? folder : first)

@@ -3,7 +3,7 @@ import type { Plugin } from 'vite'
 
 const folder = 'corvane/controls/analysis/help'
 
-/** Topics by the name of their tool; what a tool's topic doesn't say itself stands under `common`. */
+/** Topics by tool. Titles and texts that a tool's topic doesn't have itself are under `common`. */
 type Bundle = Record<string, Record<string, { title?: string; text?: string }>>
 
 /** Writes the help pages of the analysis tools from their texts, in English and in every language that has them. */
@@ -25,7 +25,7 @@ export default function helpPages(app: string): Plugin {
   }
 }
 
-/** The pages by their places in the help folder. */
+/** The pages by their path in the help folder. */
 function writePages(app: string): Map<string, string> {
   const texts = `${app}corvane/nls`
   const read = (path: string): Bundle => JSON.parse(readFileSync(`${texts}/${path}`, 'utf8'))
@@ -43,7 +43,7 @@ function writePages(app: string): Map<string, string> {
   ])
 }
 
-/** As the pages that open the help name it, such as "pt-BR". */
+/** The folder for a language, as the pages that link to the help write it, such as "pt-BR". */
 function folderOf(locale: string): string {
   return locale === 'nb' ? 'no' : locale.replace(/-.*/, (region) => region.toUpperCase())
 }

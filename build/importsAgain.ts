@@ -1,6 +1,6 @@
 import type { Plugin } from 'vite'
 
-/** Has the page bring the files of what it imports later by itself: a browser never asks again for a script that hangs. */
+/** Lets `importWith` load the files of dynamic imports, because browsers never request a script again if it hangs. */
 export default function importsAgain(app: string): Plugin {
   return {
     name: 'imports-again',

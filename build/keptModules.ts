@@ -2,8 +2,8 @@ import { ServerResponse } from 'node:http'
 import type { Plugin } from 'vite'
 
 /**
- * Lets the browser keep the modules that tests import. Each file with tests has a page of its own, and would ask again
- * for some hundred modules, only to hear that none has changed.
+ * Lets the browser cache the modules that tests import. Each test file has its own page, which would otherwise check
+ * some hundred modules for changes.
  */
 export default function keptModules(isOn: boolean): Plugin {
   return {
@@ -16,7 +16,7 @@ export default function keptModules(isOn: boolean): Plugin {
         if (/\.(ts|m?js|css)(\?|$)/.test(url)) {
           const { writeHead } = response
           response.writeHead = (...args: unknown[]) => {
-            // The test runner has put a method in the place of this one that leaves the header as it is.
+            // The test runner has replaced this method with one that doesn't change the header.
             const { setHeader } = ServerResponse.prototype
             if (response.statusCode === 200) setHeader.call(response, 'Cache-Control', 'max-age=3600')
             return writeHead.apply(response, args as Parameters<typeof writeHead>)

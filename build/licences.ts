@@ -3,7 +3,9 @@ import type { Plugin } from 'vite'
 
 export const licences = 'licences.txt'
 
-/** Puts the licences of all libraries that go out into one file; what their packages leave open is written here. */
+/**
+ * Collects the licenses of all bundled libraries in one file, and adds the texts that are missing from their packages.
+ */
 export default function licencesFile(): Plugin {
   return {
     name: 'licences',

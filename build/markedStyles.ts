@@ -2,7 +2,9 @@ import type { Plugin } from 'vite'
 
 const mark = /--kesto-styles:\s*whole;?/
 
-/** Moves the mark of the whole style sheet to its very end, so that the start notices one that was cut off. */
+/**
+ * Moves the marker in the application's style sheet to the very end, so that the page notices if the file was cut off.
+ */
 export default function markedStyles(): Plugin {
   return {
     name: 'marked-styles',

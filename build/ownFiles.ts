@@ -16,26 +16,26 @@ import { licences } from './licences.ts'
 import { firstTextsOf } from './translations.ts'
 import { listsOf } from './widgetManifests.ts'
 
-/** What was built, beside it: new packages or another place for the application don't part the two. */
+/** The list of built files. It is next to them, to survive when packages are reinstalled or the application moves. */
 const list = '.built-files.json'
-/** Where earlier versions have left it, seen from what was built. */
+/** Where earlier versions stored the list, relative to the built application. */
 const formerList = '../node_modules/.cache/built-files.json'
 
 /**
- * Leaves in the built application what people have put or changed there by hand: widgets, configurations, texts. A list
- * of what was built tells it from the rest. Pages and scripts belong to the sources that they were made of.
+ * Keeps what users have added or changed in the built application: widgets, configurations, and texts. The list of
+ * built files shows which ones are theirs. Pages and scripts are always replaced, because they belong to their sources.
  */
 export default function ownFiles(): Plugin {
   let folder = ''
   let isPassing = false
   /**
-   * What each file that was built looks like; until a build has ended, also what it looked like before, and for good
-   * where people have changed it since. Empty for what only pages need that an earlier version has opened.
+   * A digest of each built file. During a build, it is followed by the new version's, and if the user has changed the
+   * file, both are kept. It is empty for files that only pages opened with an earlier version need.
    */
   let known: Record<string, string> = {}
   let kept: Record<string, string> = {}
   const inPlace = (name: string) => join(folder, name)
-  /** What no build has made is somebody's own, too; without a list nobody can tell. */
+  /** Whether a user has added or changed a file. Without a list of built files, this is unknown. */
   const isOwn = (name: string) =>
     existsSync(inPlace(list)) &&
     existsSync(inPlace(name)) &&
@@ -43,7 +43,7 @@ export default function ownFiles(): Plugin {
   return {
     name: 'own-files',
     apply: 'build',
-    // Tests and measurements build for themselves, into folders that are theirs.
+    // Tests and benchmarks build into their own folders, which can be emptied.
     config: ({ build }) => ({ build: { emptyOutDir: isAbsolute(build!.outDir!) } }),
     configResolved({ root, build }) {
       folder = join(root, build.outDir)
@@ -63,7 +63,7 @@ export default function ownFiles(): Plugin {
           if (isMade(name) || file.type === 'chunk' || !isOwn(name)) continue
           const before = known[name] ?? ''
           const digest = digestOf(file.source)
-          // Whoever changed it again since the last build knows the newest.
+          // Users who have changed the file since the last build know the version from that build.
           const start = statSync(inPlace(name)).mtimeMs >= notedAt ? before.length - digest.length : 0
           const seen = before.substring(start, start + digest.length) || digest
           kept[name] = seen === digest ? digest : seen + digest
@@ -99,13 +99,15 @@ export default function ownFiles(): Plugin {
     },
   }
 
-  /** An earlier version that somebody goes back to would keep all of this one's files as people's own. */
+  /**
+   * Updates the former list, too. If users go back to an earlier version, it would otherwise treat all files as theirs.
+   */
   function tellFormer(built: string[]): void {
     const files = Object.fromEntries(built.map((name) => [name, digestOf(readFileSync(inPlace(name)))]))
     writeFileSync(inPlace(formerList), JSON.stringify({ folder, files }))
   }
 
-  /** Whole at any time, so that a build that was broken off leaves the next one something to go by. */
+  /** Replaces the list in one step, so that the next build can use it even if this one is interrupted. */
   function note(files: Record<string, string>): void {
     mkdirSync(folder, { recursive: true })
     writeFileSync(`${inPlace(list)}.new`, JSON.stringify(files), { flush: true })
@@ -113,8 +115,8 @@ export default function ownFiles(): Plugin {
   }
 
   /**
-   * What this build no longer makes; an unchanged file of an earlier one is nobody's own. Pages that are open go on
-   * with the scripts of their version, which stay until the next one: their names are given back.
+   * Deletes the files that this build no longer creates, unless users have changed them. Open pages still need the
+   * scripts of their version, so these stay until the next one. Returns their names.
    */
   function removeOld(bundle: Rolldown.OutputBundle): string[] {
     const former = new Set<string>()
@@ -129,7 +131,7 @@ export default function ownFiles(): Plugin {
     return [...former]
   }
 
-  /** What the page reads in one file at its start says what the people's own files say. */
+  /** Updates the combined files that the page reads when it starts, so that they contain the user's changes. */
   function repeat(): void {
     const place = `${folder}/`
     try {
@@ -141,12 +143,12 @@ export default function ownFiles(): Plugin {
   }
 }
 
-/** What pages load as they need it. */
+/** Files that open pages can still request. */
 const isAsset = (name: string) => name.startsWith('assets/') && !name.endsWith('.map')
 
 const isPage = (name: string) => /(^|\/)index\.html$/.test(name)
 
-/** Anew by every build. */
+/** Files that each build replaces. */
 const isMade = (name: string) =>
   /^(assets|nls|builder)\/|^widgets\/widgets-manifest\.json$/.test(name) || isPage(name) || name === licences
 

@@ -3,7 +3,7 @@ import { join, relative, sep } from 'node:path'
 import type { Plugin } from 'vite'
 import { isEnglishBundle, readBundle } from './translations.ts'
 
-/** What whoever deploys the application may read, edit or replace. */
+/** Files that whoever deploys the application can read, edit, or replace. */
 const places = [
   'config.json',
   'configs',
@@ -22,7 +22,7 @@ const places = [
   'kesto/oauth-callback.html',
 ]
 
-/** Puts configurations, manifests, texts, pictures and styles into the built application, at the same paths. */
+/** Copies configurations, manifests, texts, images, and styles to the built application, with the same paths. */
 export default function plainFiles(app: string): Plugin {
   return {
     name: 'plain-files',

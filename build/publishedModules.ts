@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Plugin, Rolldown, ViteDevServer } from 'vite'
 
-/** Folders whose modules a widget from outside may import, beside all that our own widgets import. */
+/** Folders whose modules custom widgets can import, besides everything that our own widgets import. */
 const folders = [
   'toolkit',
   ...[
@@ -37,20 +37,17 @@ const folders = [
   'libs/usng',
 ]
 
-/** What our own widgets offer to others' besides. */
+/** Parts of our own widgets that other widgets can import, too. */
 const offered = ['widgets/Analysis/HelpContent', 'widgets/Summary/c']
 
-/** Modules that others know under another id as well. */
+/** Modules that have another ID as well. */
 const otherNames = { 'corvane/controls/SingleFilter': 'kesto/controls/SingleFilter' }
 
 /**
- * Publishes modules of the application under their ids, so that a widget folder copied into the built
- * application can extend the very classes that the application runs on:
- *
- *     import BaseWidget from 'kesto/BaseWidget'
- *
- * Each gets a small file with a lasting name, and the page's import map leads there. In development it leads
- * to the sources: the builder asks for modules by id, too.
+ * Publishes modules of the application under their IDs, so that a widget folder copied into the built application can
+ * extend the same classes that the application uses: `import BaseWidget from 'kesto/BaseWidget'`. Each module gets a
+ * small file with a permanent name, and the page's import map points to it. In development, it points to the sources,
+ * because the builder imports modules by ID, too.
  */
 export default function publishedModules(app: string): Plugin {
   const ids = [
@@ -60,7 +57,9 @@ export default function publishedModules(app: string): Plugin {
       ...offered,
     ]),
   ]
-  /** What the application imports itself when it needs it: an open page must not get a newer version's. */
+  /**
+   * Modules that the application imports dynamically. Their names change: an open page must not get a newer version.
+   */
   const later = new Set<string>()
   return {
     name: 'published-modules',
@@ -101,7 +100,7 @@ export default function publishedModules(app: string): Plugin {
       },
     },
     transformIndexHtml: (_, { path, server }) => {
-      // The builder finds them in the application that it frames.
+      // The builder gets the modules from the application in its frame.
       if (path.startsWith('/builder/')) return []
       const addressOf = (id: string) => (server ? sourceOf(`${app}${id}.ts`, id, server) : `./${id}.js`)
       const named = [...ids.map((id) => [id, id] as const), ...Object.entries(otherNames)]
@@ -123,12 +122,12 @@ function leadTo({ fileName, exports }: Rolldown.OutputChunk, id: string): string
   return `export * from ${file}\n${exports.includes('default') ? `export { default } from ${file}\n` : ''}`
 }
 
-/** The way from a published module to the folder of all. */
+/** The relative path from a published module to the root folder. */
 function upFrom(id: string): string {
   return '../'.repeat(id.split('/').length - 1)
 }
 
-/** The style sheets of a module and of all that it imports. */
+/** The style sheets of a module and of everything that it imports. */
 function sheetsOf(
   { fileName }: Rolldown.OutputChunk,
   bundle: Rolldown.OutputBundle,
@@ -144,7 +143,7 @@ function sheetsOf(
   return [...new Set([...imported, ...(chunk.viteMetadata?.importedCss ?? [])])]
 }
 
-/** The build's own imports bring their sheets; a widget from outside has to get them with the module. */
+/** Code that loads a module's style sheets: unlike the application's own imports, those of custom widgets don't. */
 function loaderOf(sheets: string[], id: string): string {
   return `
 for (const sheet of ${JSON.stringify(sheets)}) {
@@ -155,20 +154,20 @@ for (const sheet of ${JSON.stringify(sheets)}) {
 `
 }
 
-/** A changed module has a new address; under the old one the page would run it twice. */
+/** A changed module gets a new URL. With the old one, the page would run the module twice. */
 function sourceOf(file: string, id: string, { environments }: ViteDevServer): string {
   const changed = environments.client.moduleGraph.getModuleById(file)?.lastHMRTimestamp
   return `./${id}.ts${changed ? `?t=${changed}` : ''}`
 }
 
-/** Other themes build on the parts of a theme's panels and headers. */
+/** The panels and headers of our themes, because other themes extend parts of them. */
 function themeFolders(app: string): string[] {
   return readdirSync(`${app}themes`, { encoding: 'utf8', recursive: true })
     .map((folder) => `themes/${folder.replaceAll('\\', '/')}`)
     .filter((folder) => /^themes\/\w+Theme\/(panels|widgets)\/\w+$/.test(folder))
 }
 
-/** What our own widgets stand on serves others as well. */
+/** The modules that our own widgets import, because custom widgets need them, too. */
 function usedByWidgets(app: string): string[] {
   const files = readdirSync(`${app}widgets`, { encoding: 'utf8', recursive: true })
   const sources = files.filter((file) => /(?<!\.(test|fixture|d))\.ts$/.test(file))

@@ -1,14 +1,14 @@
 import { readFileSync } from 'node:fs'
 import lineOfJSONError from '../rules/texts/lineOfJSONError.ts'
 
-/** What people write by hand; who made a mistake reads where. */
+/** Reads a file that users edit. If it isn't valid, the error says on which line. */
 export default function readJSON(file: string) {
   const text = readFileSync(file, 'utf8')
   try {
     return JSON.parse(text)
   } catch {
     const message = `${file} isn't valid JSON. Check line ${lineOfJSONError(text)}.`
-    // Where in the build it was read helps nobody.
+    // Users don't need to know where in the build this happened.
     throw Object.assign(new Error(message), { stack: message })
   }
 }

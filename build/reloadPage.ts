@@ -2,9 +2,9 @@ import { relative } from 'node:path'
 import type { Plugin } from 'vite'
 
 /**
- * Reloads the page when a style sheet changes, or a file that it reads while it runs: configurations, manifests,
- * texts. Were a sheet exchanged alone, a widget that opens afterwards would load the modules that lead to it once
- * more, and find no application in them.
+ * Reloads the page when a style sheet changes, or a file that the page reads at runtime: a configuration, manifest, or
+ * text. If only the style sheet were replaced, widgets that open later would load a second copy of the modules that
+ * import it, which don't know the application.
  */
 export default function reloadPage(app: string): Plugin {
   return {

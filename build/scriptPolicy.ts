@@ -2,13 +2,13 @@ import { createHash } from 'node:crypto'
 import type { Plugin } from 'vite'
 
 /**
- * Has browsers run the application's own scripts alone, on whatever server it lies. Maps, pictures and styles may come
- * from anywhere, as configurations say.
+ * Lets browsers run only the application's own scripts, whatever server it is on. Maps, images, and styles can come
+ * from anywhere, because configurations refer to them.
  */
 export default function scriptPolicy(): Plugin {
   return {
     name: 'script-policy',
-    // Under development the start page has more scripts of its own than can be listed.
+    // In development, only the builder has a policy. The start page has too many inline scripts to list.
     configureServer({ middlewares }) {
       middlewares.use('/builder/', (_, response, next) => {
         const policy = "script-src 'self'; object-src 'none'; base-uri 'self'; frame-ancestors 'self'"
@@ -27,9 +27,9 @@ export default function scriptPolicy(): Plugin {
   }
 }
 
-/** Templates are no pages: they have no head. */
+/** Leaves templates as they are, because they have no head. */
 function withPolicy(source: string): string {
-  // As browsers read it: line ends of Windows would give scripts other hashes.
+  // Browsers convert Windows line ends before they compute the hash of a script.
   const markup = source.replaceAll('\r\n', '\n')
   const inline = [...markup.matchAll(/<script(?![^>]*\ssrc=)[^>]*>(.*?)<\/script>/gs)]
   const hashes = inline.map(([, text]) => ` 'sha256-${createHash('sha256').update(text!).digest('base64')}'`)

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { build, type Plugin, type Rolldown } from 'vite'
 import { licences } from './licences.ts'
 
-/** Builds a page that is one file, with a classic script inside: browsers load no module from a folder. */
+/** Builds a page as a single file with a classic script, because browsers don't load modules from a local folder. */
 export default function standalonePage(app: string, page: string): Plugin {
   return {
     name: 'standalone-page',
@@ -11,7 +11,7 @@ export default function standalonePage(app: string, page: string): Plugin {
     async generateBundle() {
       const markup = readFileSync(app + page, 'utf8')
       const [tag, entry] = /<script type="module" src="\.\/(.+?)"><\/script>/.exec(markup)!
-      // In this format the script brings its styles.
+      // In this format, the script contains the styles.
       const { output } = (await build({
         configFile: false,
         root: app,
@@ -34,7 +34,7 @@ export default function standalonePage(app: string, page: string): Plugin {
       const whole = markup
         .replace('>', '>\n<!-- The licenses of the libraries in this page are at its end. -->')
         .replace(tag, () => `<script>${script.replaceAll('</script', '<\\/script')}</script>`)
-      // Who gets the page by mail has nothing beside it.
+      // Include the licenses, because someone who gets the page by email has no other files.
       this.emitFile({ type: 'asset', fileName: page, source: `${whole}<!--\n${notices.source}-->\n` })
     },
   }

@@ -7,8 +7,8 @@ import { foldersAtStart } from './fewFiles.ts'
 import readJSON from './readJSON.ts'
 
 /**
- * Tells the page which languages there are, by looking at the folders. For each it makes one file of the texts that
- * the first page needs; a widget's texts come with the widget.
+ * Tells the page which languages there are, based on the folders. Combines the texts that the first page needs in one
+ * file per language. The texts of a widget load with the widget.
  */
 export default function translations(app: string): Plugin {
   return {
@@ -38,7 +38,7 @@ export default function translations(app: string): Plugin {
   }
 }
 
-/** A message bundle as the page reads it: the English one names its translations. */
+/** A file with texts, as the page needs it. An English one lists its translations. */
 export function readBundle(file: string): object {
   return { _locales: translationsOf(file), ...readTexts(file) }
 }
@@ -54,7 +54,7 @@ function serve(app: string, url: string): string | undefined {
   return isEnglishBundle(url) && existsSync(file) ? JSON.stringify(readBundle(file)) : undefined
 }
 
-/** By their names, from the plain files of an application. */
+/** The combined texts of all languages by file name, read from an application's plain files. */
 export function firstTextsOf(app: string): Record<string, string> {
   const bundles = toolBundles(app)
   return Object.fromEntries(
@@ -62,7 +62,7 @@ export function firstTextsOf(app: string): Record<string, string> {
   )
 }
 
-/** All that anything is written in; what is missing in one of them stays English. */
+/** All languages that have any translations. Missing texts stay English. */
 function languages(app: string): string[] {
   const names = readdirSync(app, { encoding: 'utf8', recursive: true }).flatMap(
     (path) => /[\\/]nls[\\/]([\w-]+)[\\/][^\\/]+\.json$/.exec(path)?.[1] ?? [],
@@ -77,7 +77,7 @@ function translationsOf(file: string): string[] {
     .sort()
 }
 
-/** The texts of all tools and themes. To find them takes longer than to read them, above all on Windows. */
+/** The text files of all tools and themes. Finding them takes longer than reading them, especially on Windows. */
 function toolBundles(app: string): string[] {
   return ['widgets', 'themes'].flatMap((place) =>
     readdirSync(app + place, { recursive: true, encoding: 'utf8' })

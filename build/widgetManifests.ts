@@ -6,8 +6,7 @@ import readJSON from './readJSON.ts'
 const fileName = 'widgets/widgets-manifest.json'
 
 /**
- * Puts the manifests of all widgets into one file, with the names that their texts give them, so that the page
- * starts as fast with fifty tools as with five.
+ * Combines the manifests and names of all widgets in one file. The page starts as fast with fifty tools as with five.
  */
 export default function widgetManifests(app: string): Plugin {
   return {
@@ -25,7 +24,10 @@ export default function widgetManifests(app: string): Plugin {
   }
 }
 
-/** By their names, from the plain files of an application; the builder needs them where no services look into the folders. */
+/**
+ * The combined files by name, read from an application's plain files. The builder needs the lists of themes and
+ * configurations if no services can list the folders.
+ */
 export function listsOf(app: string): Record<string, string> {
   const isTheme = (name: string) => existsSync(`${app}themes/${name}/manifest.json`)
   const isConfig = (name: string) => name.endsWith('.json')
@@ -41,7 +43,7 @@ function gather(app: string): string {
   return JSON.stringify(Object.fromEntries(folders.map((folder) => [`${folder}/Widget`, read(app + folder)])))
 }
 
-/** A theme has a manifest, too, in the folder right below `themes`. */
+/** The folders of all widgets. Manifests directly in a theme's folder are skipped, because they describe the theme. */
 function foldersIn(app: string, place: string): string[] {
   return readdirSync(app + place, { encoding: 'utf8', recursive: true })
     .map((file) => `${place}/${file.replaceAll('\\', '/')}`)
@@ -53,7 +55,7 @@ function read(folder: string): object {
   return { ...readJSON(`${folder}/manifest.json`), i18nLabels: labelsIn(`${folder}/nls`) }
 }
 
-/** The widget's English name; the others come with the texts of their language. */
+/** The widget's English name. Its names in other languages are in the texts of those languages. */
 function labelsIn(folder: string): Record<string, string> {
   if (!existsSync(`${folder}/strings.json`)) return {}
   return { defaultLabel: readJSON(`${folder}/strings.json`)['_widgetLabel'] }

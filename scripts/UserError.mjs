@@ -1,4 +1,4 @@
-/** Something that the user can mend, told in plain sentences. */
+/** An error that users can fix. The message tells them how in plain language. */
 export default class UserError extends Error {
   name = 'UserError'
 }

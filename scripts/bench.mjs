@@ -19,16 +19,16 @@ import startServices from './services.mjs'
 
 const runs = 5
 const panTime = 3000
-/** Where most of the records are in view: longitude, latitude, level. */
+/** Where most of the features are visible: longitude, latitude, level. */
 const views = { points: '10,30,3', polygons: '-95,15,4' }
 
 /**
- * Measures the application's map and a bare page of the same engine side by side, on the same services, and how
- * many people these serve; `npm run bench readers` measures only that, and `npm run bench hostile` what it takes to hold
- * them up.
+ * Compares the application's map with a bare page that uses the same engine and services, and measures how many users
+ * the services can handle. `npm run bench readers` measures only the latter, and `npm run bench hostile` how much a
+ * client can hold up others.
  */
 export default async function bench([part, word]) {
-  // Other processes than the first only serve readers.
+  // All processes except the first one only serve readers.
   if (cluster.isWorker) return benchReaders()
   await install()
   if (part === 'readers') return benchReaders()
@@ -52,14 +52,14 @@ export default async function bench([part, word]) {
     const started = { office: {}, phone: {} }
     const found = { ours: {}, bare: {} }
     const note = (which, name, value) => (found[which][name] ??= []).push(value)
-    // In turn, so that whatever else the machine does meets both alike.
+    // Take turns, so that whatever else the machine does affects all pages equally.
     for (let run = 0; run < runs; run++) {
       console.log(`Run ${run + 1} of ${runs}`)
       for (const device of Object.keys(started)) {
         for (const [which, address] of Object.entries(starts))
           (started[device][which] ??= []).push({
             ...(await measureStart(browser, address, device)),
-            // The bare page has neither.
+            // The bare page has no tools and no search.
             ...(which !== 'bare' && (await measureTools(browser, address, device))),
           })
       }
@@ -120,7 +120,9 @@ async function build(outDir) {
   })
 }
 
-/** The bare page begins where the application's map does. The services have drawn those tiles then, too. */
+/**
+ * Where the application's map opens. The bare page starts there, too, and the services have already drawn the tiles.
+ */
 async function findStart(browser, address) {
   const page = await openPage(browser, address)
   await page.waitForFunction(() => window._viewerMap?.loaded, null, { timeout: 60_000 })
@@ -142,7 +144,7 @@ async function openPage(browser, address) {
   return page
 }
 
-/** Frames a second while the mouse drags the map about. */
+/** Frames per second while the mouse drags the map. */
 async function measurePan(browser, address, kind) {
   const page = await openPage(browser, address)
   await page.evaluate((what) => window.bench.draw(what), kind)

@@ -7,14 +7,17 @@ import { round } from './figures.mjs'
 import startServices from './services.mjs'
 
 const rest = '/server/rest/services'
-/** What somebody asks for every 100 ms. */
+/** What an ordinary client requests every 100 ms. */
 const questions = {
   'a file': () => '/config.json',
   'a tile': (count) => `${rest}/Light/MapServer/tile/6/${20 + (count % 8)}/${12 + (count % 11)}`,
   'a record': (count) => `${rest}/World/MapServer/0/query?f=json&objectIds=${count + 1}`,
 }
 
-/** How long others wait while somebody sends what is made to hold them up; `word` chooses some by their names. */
+/**
+ * Measures how long others wait while a client sends requests that are designed to hold them up. `word` selects
+ * requests by name.
+ */
 export default async function benchHostile(word = '') {
   const application = join(root, 'app')
   const services = await startServices(0, { folder: null, application, onProgress: () => {} })
@@ -22,7 +25,7 @@ export default async function benchHostile(word = '') {
     const { address, accounts } = services
     const { default: hostile, post } = await import('../services/hostile.fixture.ts')
     const { token } = await post('/portal/sharing/rest/generateToken', accounts.publisher)(address)
-    // In threads of their own: to write such requests takes long as well, and nobody's waits shall be that.
+    // Use separate threads: writing such requests takes a while, too, and mustn't count as waiting.
     const [asker, reader] = ['asker', 'reader'].map(
       (role) => new Worker(new URL(import.meta.url), { workerData: { role, address, token } }),
     )
@@ -33,12 +36,12 @@ export default async function benchHostile(word = '') {
       reader.postMessage('end')
       return (await once(reader, 'message'))[0]
     }
-    // Threads begin when they are needed first.
+    // Warm up first, because threads only start when they are needed.
     await measure(() => wait(5000))
     const table = {}
     for (const [index, [name]] of hostile.entries()) {
       if (!name.includes(word)) continue
-      // The machine may have other work, too.
+      // The machine may be busy with other work, so measure the waits without the requests, too.
       const usual = await measure(() => wait(1000))
       const longest = await measure(() => {
         asker.postMessage(index)

@@ -7,10 +7,10 @@ import startProcesses, { readProcesses } from './startProcesses.mjs'
 
 const seconds = 10
 
-/** Answers a second while one, twenty and two hundred people look at maps. */
+/** Measures responses per second while 1, 20, and 200 people view maps. */
 export default async function benchReaders() {
   const processes = readProcesses()
-  /** Bytes that each process takes. */
+  /** The memory of each process, in bytes. */
   const memory = new Map()
   const start = () => startServices(0, { folder: null, onProgress: () => {} })
   if (cluster.isWorker) {
@@ -18,7 +18,7 @@ export default async function benchReaders() {
     return setInterval(() => process.send(process.memoryUsage.rss()), 500)
   }
   cluster.on('message', ({ id }, size) => memory.set(id, size))
-  // Nothing is kept from before: tiles are drawn as in a city's first days.
+  // Start without a cache, so that tiles are drawn as in a city's first days.
   const services = await (processes > 1 ? startProcesses(processes) : start())
   try {
     while (processes > 1 && memory.size < processes) await wait(100)

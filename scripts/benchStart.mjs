@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { median, round } from './figures.mjs'
 
 const tools = 45
-/** Milliseconds without a further tile after which the first view is complete. */
+/** The first view is complete if no further tile has loaded for this many milliseconds. */
 const quiet = 1000
 const tile = /\/MapServer\/tile\//
 
@@ -11,7 +11,7 @@ const devices = {
   phone: { viewport: { width: 390, height: 780 }, isMobile: true, hasTouch: true },
 }
 
-/** Gives the built application a configuration with many tools in its pool, and says where it lies. */
+/** Adds a configuration with many tools in its pool to the built application, and returns its path. */
 export function addManyTools(application) {
   const read = (path) => JSON.parse(readFileSync(`${application}/${path}`, 'utf8'))
   const write = (path, content) => writeFileSync(`${application}/${path}`, JSON.stringify(content))
@@ -27,12 +27,12 @@ export function addManyTools(application) {
   return 'configs/many.json'
 }
 
-/** What comes before a page's first tile, timed by the browser. */
+/** Measures what loads before a page's first tile, based on the browser's own timing. */
 export async function measureStart(browser, address, device) {
   const context = await browser.newContext(devices[device])
   const page = await context.newPage()
   if (device === 'phone') await slowDown(await context.newCDPSession(page))
-  // Nothing of ours runs in the page before its map stands.
+  // Don't run any code in the page until its map is complete.
   let latest = 0
   page.on('requestfinished', (request) => {
     if (tile.test(request.url())) latest = performance.now()
@@ -63,7 +63,7 @@ export async function measureStart(browser, address, device) {
   }
 }
 
-/** When people see the tools in the header, and when they can search. */
+/** When the tools in the header and the search appear. */
 export async function measureTools(browser, address, device) {
   const context = await browser.newContext(devices[device])
   const page = await context.newPage()
@@ -87,7 +87,7 @@ export async function measureTools(browser, address, device) {
   return times
 }
 
-/** A phone on a mobile network: 100 ms, 9 Mbit/s, a quarter of the processor. */
+/** Simulates a phone on a mobile network: 100 ms latency, 9 Mbit/s, and a quarter of the processor's speed. */
 async function slowDown(session) {
   const throughput = 9_000_000 / 8
   await session.send('Network.enable')

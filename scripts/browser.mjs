@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 
 const names = [
-  // Draws pages and no window around them: half the work.
+  // Draws pages without a window, which halves the work.
   'chromium-headless-shell',
   'chrome-headless-shell',
   'chromium',
@@ -18,12 +18,12 @@ const places = [
   'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
 ]
 
-/** The browser that the tests drive: the one named in BROWSER_PATH, else one that is installed. */
+/** The browser for the tests: the one in BROWSER_PATH, or else one that is installed. */
 export function findBrowser() {
   return process.env.BROWSER_PATH || findCommand(names) || places.find((place) => existsSync(place))
 }
 
-/** The other browser that people use, as Debian has it: some systems shut theirs off from the folders of tests. */
+/** Only finds Debian's package of Firefox. On some systems, Firefox can't access the folders of the tests. */
 export function findFirefox() {
   return findCommand(['firefox-esr'])
 }

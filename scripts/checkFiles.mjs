@@ -7,7 +7,7 @@ import UserError from './UserError.mjs'
 const folder = join(root, 'services/database/tables')
 const changedAt = (file) => statSync(file, { throwIfNoEntry: false })?.ctimeMs ?? Number.POSITIVE_INFINITY
 
-/** Tables that begin with a file of one's own, if something about them is new since the last build. */
+/** Tables that start with a file of the user's own, if the table or the file has changed since the last build. */
 const own = readdirSync(folder)
   .map((name) => join(folder, name))
   .filter((table) => {
@@ -16,18 +16,18 @@ const own = readdirSync(folder)
     return file && [table, resolve(root, file)].some((path) => changedAt(path) > built)
   })
 
-/** Tells what is wrong with such files before anybody waits for a build. */
+/** Reports problems with these files before the user waits for a build. */
 export default async function checkFiles() {
   const { register } = await import('tsx/esm/api')
   register()
   for (const file of own)
     await import(pathToFileURL(file).href).catch((error) => {
-      // The services say it of whatever else can't be loaded, and go on without it.
+      // The services report all other problems themselves, and continue without the table.
       if (error.name === 'TableUnfit') throw new UserError(error.message)
     })
 }
 
-/** The same in a process of its own: large files take much memory. */
+/** Like `checkFiles`, but in a separate process, because large files need a lot of memory. */
 export async function checkFilesApart() {
   if (own.length && (await execute(process.execPath, ['scripts/run.mjs', 'checkFiles'])) !== 0)
     process.exit(1)

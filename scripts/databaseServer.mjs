@@ -7,14 +7,14 @@ import { execute } from './execute.mjs'
 import installPackages from './installPackages.mjs'
 
 /**
- * Starts a PostgreSQL server with PostGIS for the tests; answers its address and what ends it, or nothing where none
- * is installed nor can be. Fails where it is installed and doesn't run.
+ * Starts a PostgreSQL server with PostGIS for the tests. Returns its URL and a function that stops it, or nothing if it
+ * isn't installed and can't be. Fails if it is installed but doesn't run.
  */
 export default async function startDatabaseServer() {
   if (!findPrograms() && !(await installPackages('a database server', 'postgresql-postgis'))) return
   const programs = findPrograms()
   if (!programs) throw new Error('PostgreSQL is installed, but its programs or PostGIS could not be found.')
-  // Nobody else may enter the folder, and there's no other way to the server.
+  // Only this user can open the folder, and the server only accepts connections through it.
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   const options = { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'], ...userFor(folder) }
   const data = join(folder, 'data')
@@ -43,7 +43,7 @@ export default async function startDatabaseServer() {
   throw new Error('The PostgreSQL server did not start.')
 }
 
-/** The folder with the server's programs, if PostGIS is there as well. */
+/** The folder with the server's programs, if PostGIS is installed, too. */
 function findPrograms() {
   const debian = '/usr/lib/postgresql'
   const versions = existsSync(debian) ? readdirSync(debian).sort((a, b) => b - a) : []
@@ -52,14 +52,14 @@ function findPrograms() {
     ...process.env.PATH.split(delimiter),
   ]
   return folders.find((folder) => {
-    // Some have links to a few of the programs elsewhere.
+    // Some folders only contain links to a few of the programs.
     if (!['postgres', 'pg_config'].every((name) => existsSync(join(folder, name)))) return false
     const shared = execFileSync(join(folder, 'pg_config'), ['--sharedir'], { encoding: 'utf8' }).trim()
     return existsSync(join(shared, 'extension/postgis.control'))
   })
 }
 
-/** The server refuses to run for root; Debian has a user for it. */
+/** The server refuses to run as root, but Debian has a user for it. */
 function userFor(folder) {
   if (process.getuid?.() !== 0) return {}
   const [uid, gid] = ['-u', '-g'].map((kind) => Number(execFileSync('id', [kind, 'postgres'])))

@@ -4,7 +4,7 @@ import install from './install.mjs'
 import { checkPort, readPort } from './port.mjs'
 import startServices from './services.mjs'
 
-/** Serves the application from its sources, with live reload; the services answer behind the same address. */
+/** Serves the application from its sources, with live reload. The services are available at the same URL. */
 export default async function dev() {
   const port = readPort(8080)
   await checkPort(port)

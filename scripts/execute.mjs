@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 export const root = fileURLToPath(new URL('../', import.meta.url))
 
 /**
- * Runs a program in the project's folder and gives its exit code; what it says is shown as it comes, or goes into
+ * Runs a program in the project's folder, and returns its exit code. Shows the program's output, or writes it to
  * `output`, a stream.
  */
 export function execute(program, args, { output, ...options } = {}) {

@@ -3,12 +3,12 @@ import { join } from 'node:path'
 import { execute, root } from './execute.mjs'
 import UserError from './UserError.mjs'
 
-/** Installs the packages that the project names, unless they are there already. */
+/** Installs the project's packages, unless they are already installed. */
 export default async function install() {
   if (isComplete()) return
   console.log('Installing packages ...')
   const args = ['ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error']
-  // npm names itself to the scripts that it runs.
+  // npm passes its own path to the scripts that it runs.
   const npm = process.env.npm_execpath
   const code = npm
     ? await execute(process.execPath, [npm, ...args])
@@ -20,7 +20,7 @@ export default async function install() {
   }
 }
 
-/** Whether each package of the lock file is installed in its version; npm keeps a list of what it installed. */
+/** Whether all packages in the lock file are installed in the right version, according to npm's own list. */
 function isComplete() {
   const list = join(root, 'node_modules/.package-lock.json')
   if (!existsSync(list)) return false
@@ -33,11 +33,11 @@ function isComplete() {
   )
 }
 
-/** Whether this system needs an optional package: a folder that was copied, or lent to a container, may lack it. */
+/** Whether this system needs an optional package. A folder that was copied or mounted in a container may lack it. */
 function isForHere(path, { os, cpu }) {
   const { platform, arch, report } = process
   if (!os?.includes(platform) || !cpu?.includes(arch)) return false
-  // Alpine has a C library of its own. The name tells whose a package is: older npm drops `libc` from the lock file.
+  // Alpine has its own C library. Check the package's name, because older npm versions drop `libc` from the lock file.
   const isAlpine = platform === 'linux' && !report.getReport().header.glibcVersionRuntime
   return path.includes('musl') === isAlpine
 }

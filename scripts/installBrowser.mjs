@@ -2,14 +2,14 @@ import { findBrowser, findFirefox } from './browser.mjs'
 import installPackages from './installPackages.mjs'
 import UserError from './UserError.mjs'
 
-/** Sees to a browser for the tests: one that is there, else Debian's, where we may install it. */
+/** Makes sure that the tests have a browser. If none is installed, it installs Debian's package, if permitted. */
 export default async function installBrowser() {
-  // Without it, one file of tests is left out.
+  // Without Firefox, one test file is skipped.
   if (!findFirefox()) await installPackages('a second browser', 'firefox-esr')
-  // Older systems only have the whole browser.
+  // Older systems only have the full browser.
   for (const name of ['chromium-headless-shell', 'chromium']) {
     if (findBrowser()) return
-    // The fonts are for Arabic texts, which a bare system can't show.
+    // The fonts are for Arabic text, which a minimal system can't display.
     await installPackages('a browser', name, 'fonts-noto-core')
   }
   if (findBrowser()) return

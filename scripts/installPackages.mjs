@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { execute } from './execute.mjs'
 
-/** Installs Debian's packages where we may, and answers whether it did. */
+/** Installs Debian packages if permitted, and returns whether that worked. */
 export default async function installPackages(purpose, ...names) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get') || (await apt('update')) !== 0) return false
   console.log(`Installing ${purpose} for the tests ...`)

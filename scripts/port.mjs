@@ -1,7 +1,7 @@
 import { createServer } from 'node:net'
 import UserError from './UserError.mjs'
 
-/** The port named in PORT, else the usual one. */
+/** The port in PORT, or else the default. */
 export function readPort(usual) {
   const { PORT: text } = process.env
   if (!text) return usual
@@ -11,7 +11,7 @@ export function readPort(usual) {
   return port
 }
 
-/** Better known before a minute of preparation than after it. */
+/** Fails if the port isn't available. Check this before a minute of preparation, not after it. */
 export function checkPort(port) {
   return new Promise((resolve, reject) => {
     const trial = createServer()

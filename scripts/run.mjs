@@ -1,4 +1,4 @@
-// The way into every command. It is written so that an old Node can read it, too, and say what is wrong.
+// The entry point for all commands. Old versions of Node can run it, too, so that it can tell users to update.
 import { readFileSync } from 'node:fs'
 
 const { engines } = JSON.parse(readFileSync(new URL('../package.json', import.meta.url), 'utf8'))
@@ -14,13 +14,16 @@ if (isOlder(process.versions.node, needed)) {
   import(`./${process.argv[2]}.mjs`)
     .then((command) => command.default(process.argv.slice(3)))
     .catch((error) => {
-      // What was foreseen says it in a sentence; anything else is ours to mend and comes whole.
+      // Expected errors have a clear message. Print all others in full, because we have to fix them.
       console.error(error.name === 'UserError' ? error.message : error)
       process.exit(1)
     })
 }
 
-/** Whoever ends npm ends it alone, since a shell stands between: this goes on without anybody who could end it. */
+/**
+ * Ends this program when npm ends. A signal to npm doesn't get here, because there is a shell in between, and nobody
+ * could stop the program any more.
+ */
 function endWithNpm() {
   const { ppid, env } = process
   if (!env.npm_lifecycle_event) return

@@ -3,7 +3,7 @@ import { root } from './execute.mjs'
 import { explain } from './port.mjs'
 import UserError from './UserError.mjs'
 
-/** Starts the services with what is kept in `data` or in the database of DATABASE_URL, and ends them with this program. */
+/** Starts the services with the data in `data` or in the database at DATABASE_URL. They stop when this program ends. */
 export default async function startServices(port, options) {
   const { register } = await import('tsx/esm/api')
   register()
@@ -23,7 +23,7 @@ export default async function startServices(port, options) {
   let ending = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.on(signal, async () => {
-      // A terminal tells this program and the one that started it, which passes it on: both are the first signal.
+      // Ctrl+C sends two signals: one from the terminal, and one from the parent process. Treat both as the first.
       if (ending && Date.now() - ending > 1000) process.exit(1)
       if (ending) return
       ending = Date.now()

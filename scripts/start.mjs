@@ -11,7 +11,7 @@ import UserError from './UserError.mjs'
 export default async function start() {
   const port = readPort(8080)
   const processes = readProcesses()
-  // The process that started this one has built it.
+  // The parent process has already built the application.
   if (cluster.isWorker) return startServices(port, cluster.worker.id > 1 && { onProgress: () => {} })
   await checkPort(port)
   await install()

@@ -8,28 +8,28 @@ import install from './install.mjs'
 import installBrowser from './installBrowser.mjs'
 import newestNode from './newestNode.mjs'
 
-/** Not where a running application is served from. */
+/** A separate folder, so that the tests don't replace a running application. */
 const built = join(root, 'node_modules/.cache/tested-application')
 const modules = 'node_modules'
-/** Each has a browser or services beside it. */
+/** Fewer workers than processors, because each worker has a browser or services, too. */
 const workers = Math.ceil(availableParallelism() * 0.75)
-/** Files with failed tests that are tried once more; where there are more of them, it isn't for want of time. */
+/** How many files with failed tests are run again. If there are more, the tests didn't fail for lack of time. */
 const mostAgain = 5
 
-/** Checks everything; a step that fails doesn't keep the others from running. */
+/** Runs all checks. If one fails, the others still run. */
 export default async function test() {
-  // What one of them lacks shouldn't leave the other half done.
+  // Wait for both, so that one finishes even if the other fails.
   for (const { reason } of await Promise.allSettled([install(), installBrowser()])) if (reason) throw reason
   mkdirSync(join(root, 'node_modules/.cache'), { recursive: true })
 
   const steps = []
   const failed = []
   /**
-   * Begins a step as soon as `ready` answers what its environment has besides, and which `node` runs it if not this one;
-   * answers whether it went well. Where it didn't, it counts whether what `again` names does.
+   * Starts a step when `ready` resolves. That can provide environment variables, and another `node` to run the step.
+   * Returns whether the step succeeded. If it failed, what `again` returns is run, and its result counts.
    */
   const check = async (name, args, ready, again) => {
-    // What it says waits for its turn.
+    // Collect the output until it's this step's turn to be shown.
     const output = new PassThrough({ highWaterMark: 2 ** 30 })
     steps.push({ name, output })
     const { node = process.execPath, ...more } = { ...(await ready) }
@@ -43,15 +43,15 @@ export default async function test() {
     return isRight
   }
 
-  // Most people have this one: it makes the data, and answers whole pages.
+  // Most users have this version of Node, so it prepares the data and serves whole pages in the tests.
   const newest = newestNode().catch((error) => {
-    // The command, and what npm says first.
+    // The command, and the first line from npm.
     console.error(`\nAll tests run on this version of Node only. ${error.message.split('\n', 2).join(': ')}`)
-    // On one's own machine that is no fault of the project's.
+    // On a developer's own machine, this isn't the project's fault.
     if (process.env.CI) failed.push('the newest Node')
   })
 
-  // Side by side, and the quickest speaks first.
+  // Run these at the same time. Their output is shown in this order, so the quickest comes first.
   check('format', [`${modules}/@biomejs/biome/bin/biome`, 'format', '.'])
   check('lint', [`${modules}/@biomejs/biome/bin/biome`, 'lint', '.'])
   check('types', [`${modules}/typescript/bin/tsc`, '-b', 'rules', 'app', 'services', 'tests'])
@@ -60,12 +60,12 @@ export default async function test() {
     ...(await newest),
     ...(isBuilt && { BUILT_APPLICATION: built }),
   }))
-  // All services begin with the same data: two that began at once would each make them.
+  // All services start with the same data. If two started at the same time, each would create it.
   const data = check('data', ['tests/serviceProcess.mjs', '{ "port": 0, "folder": null }'], newest)
 
   const counted = []
   let before
-  /** The tests of a project, after those of the one before: side by side they would be late, and fail for that. */
+  /** Runs a project's tests after those of the previous project. At the same time, they would time out and fail. */
   const checkTests = (name, project, ready) => {
     counted.push(name)
     for (const report of [reportOf(name), reportOf(name, true)]) rmSync(report, { force: true })
@@ -74,7 +74,7 @@ export default async function test() {
       ...['--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
     ]
     const env = Promise.all([ready, before]).then(([more]) => ({ VITEST_MAX_WORKERS: workers, ...more }))
-    // What was only late beside the others is right by itself.
+    // Tests that failed only because the others slowed them down pass on their own.
     const again = () => {
       const files = [...new Set(readReport(reportOf(name)).wrong.map(({ file }) => file))]
       const isFew = files.length > 0 && files.length <= mostAgain
@@ -82,11 +82,11 @@ export default async function test() {
     }
     before = check(name, run(reportOf(name)), env, again)
   }
-  // A database server's tests are the only ones that needn't wait for the data.
+  // Only the tests on a database server don't need to wait for the data.
   const shared = 'services on a database server'
   const server = await startDatabaseServer().catch((error) => {
     console.error(`\n${error.message}`)
-    // On one's own machine that is no fault of the project's.
+    // On a developer's own machine, this isn't the project's fault.
     if (process.env.CI) failed.push(shared)
   })
   if (server) checkTests(shared, 'services', { DATABASE_URL: server.address })
@@ -115,7 +115,7 @@ function reportOf(name, isAgain = false) {
   return join(root, `node_modules/.cache/${name.replaceAll(' ', '-')}${isAgain ? '-again' : ''}.json`)
 }
 
-/** How many tests passed, by the runner's own record, and what failed: a file that can't run counts as one. */
+/** The number of passed tests and the failures in the test runner's report. A file that can't run counts as one. */
 function readReport(path) {
   try {
     const { numPassedTests: passed, testResults } = JSON.parse(readFileSync(path, 'utf8'))
@@ -134,7 +134,7 @@ function readReport(path) {
   }
 }
 
-/** What failed is named once more, where the long output ends. An error outside every test counts as one. */
+/** Counts tests, and prints the failures again after the long output. An error outside all tests counts as one. */
 function countTests(name, hasFailed) {
   const first = readReport(reportOf(name))
   let { passed, wrong } = first

@@ -1,7 +1,8 @@
-// What a translation lacks, and what somebody has written for it:
-//   node scripts/translations.mjs list de > de.txt    numbered texts in English: new ones, and those that are translated
-//                                                     but have changed since, or came into git later: these say so
-//   node scripts/translations.mjs take de done.txt de.txt    takes lines of "number <tab> text" in, for that list
+// Lists the texts that a translation lacks, and adds translations:
+// node scripts/translations.mjs list de > de.txt
+// node scripts/translations.mjs take de done.txt de.txt
+// "list" prints numbered English texts: new ones, and translated ones that have changed since or were committed later,
+// with a note. "take" reads lines of "number <tab> text" from done.txt, for the list in de.txt.
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
@@ -19,7 +20,7 @@ const bundles = readdirSync('app', { recursive: true })
 const translationOf = (bundle) => join(dirname(bundle), locale, basename(bundle))
 const read = (path) => (existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : {})
 
-/** Every text of a bundle by its path of keys. */
+/** All texts in a bundle, with the path of their keys. */
 function textsIn(record, path = []) {
   return Object.entries(record).flatMap(([key, value]) =>
     key === '_locales'
@@ -30,7 +31,7 @@ function textsIn(record, path = []) {
   )
 }
 
-/** The forms that a text beside a number has in the language, beginning with 0, 1, 2 ... */
+/** The plural forms that the language needs for 0, 1, 2 ... */
 const rules = new Intl.PluralRules(locale)
 const cases = new Set([...Array(200).keys(), 0.5].map((number) => rules.select(number)))
 const isForms = (value) =>
@@ -38,7 +39,7 @@ const isForms = (value) =>
   'other' in value &&
   Object.keys(value).every((key) => /^(zero|one|two|few|many|other)$/.test(key))
 
-/** The same of an English bundle, with a line for each form that the language needs. */
+/** Like `textsIn`, but for an English bundle, with an entry for each plural form that the language needs. */
 function wantedIn(record, path = []) {
   return Object.entries(record).flatMap(([key, value]) => {
     const place = [...path, key]
@@ -50,11 +51,11 @@ function wantedIn(record, path = []) {
   })
 }
 
-/** One text for all numbers does as well. */
+/** A translation can also have a single text for all numbers, with this key. */
 const wholeOf = (key) => key.replace(/\/[^/]+$/, '')
 
 /**
- * The English texts that a translation fits: those it was made from, or later rewordings that kept their meaning. The
+ * The English texts that a translation fits: those it was made from, or later rewordings with the same meaning. The
  * message of such a commit has a line "Translations still fit".
  */
 function englishBefore(bundle) {
@@ -82,10 +83,10 @@ function englishBefore(bundle) {
   }
 }
 
-/** Short words that mean one thing here and another there: each place is translated by itself. */
+/** Short words with more than one meaning. Each occurrence is translated separately. */
 const ambiguous = new Set(['Area', 'Areas', 'Direction', 'Format', 'From', 'Lines', 'Restore', 'Stop', 'To'])
 
-/** Texts that are alike are translated once; `places` are where they stand. */
+/** Finds texts to translate. Identical ones are translated once, and `places` lists where they occur. */
 function findTexts(isWanted) {
   const found = new Map()
   for (const bundle of bundles) {
@@ -140,7 +141,7 @@ function list() {
   console.log(lines.join('\n'))
 }
 
-/** What stands there already is taken anew, so that a line can be put right. */
+/** Adds translations. Existing ones are replaced, so that you can correct a line. */
 function take() {
   const listedTexts = new Map(linesOf(listed))
   const all = findTexts(() => true)
@@ -167,7 +168,7 @@ function take() {
   console.log(`${changed.size} bundles written, ${findMissing().length} texts missing`)
 }
 
-/** By number: the text, and whatever stands behind it. */
+/** The lines by number, each with its text and the column after it. */
 function linesOf(path) {
   return readFileSync(path, 'utf8')
     .split('\n')
@@ -177,7 +178,7 @@ function linesOf(path) {
     })
 }
 
-/** Places for values, and markup without what people read in it: a translation has the same. */
+/** Placeholders, and markup without the attributes that users read. A translation must have the same ones. */
 function partsOf(text) {
   const tags = text.match(/\$\{[^}]*\}|<\/?(?:a|b|br|div|em|i|li|p|span|strong|u|ul)(?: [^>]*)?>/g) ?? []
   return tags
@@ -191,7 +192,9 @@ function put(record, [key, ...rest], text) {
   else put(typeof record[key] === 'object' ? record[key] : (record[key] = {}), rest, text)
 }
 
-/** As in English, so that both can be read side by side; what English no longer has goes. */
+/**
+ * Sorts a translation like the English bundle, so that you can compare them. Removes texts that English no longer has.
+ */
 function inOrderOf(english, translated) {
   const keys = Object.keys(english).filter((key) => key in translated)
   return Object.fromEntries(

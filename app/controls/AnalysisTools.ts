@@ -11,7 +11,7 @@ import type { Section } from '../controls'
 
 const server = `${location.origin}/server/rest/services`
 
-/** Where tools take their layers from. */
+/** The options through which tools get their layers, by the type of layer that fits. */
 const lists = {
   point: ['demandLocationLayers', 'originsLayers', 'pointLayers', 'predictAtPointLayers', 'stopsLayers'],
   area: ['aggregationPolygonLayers', 'boundingPolygonLayers', 'polygonLayers', 'sumWithinLayers'],
@@ -21,7 +21,7 @@ const lists = {
   ],
 }
 
-/** Sign in as a publisher to run them. What they tell stands below each. */
+/** Sign in as a publisher to run the tools. Their messages appear below them. */
 export default (async (show, open) => {
   const ground = show('their map', make('div'), { width: 700, height: 400 })
   ground.style.blockSize = '100%'
@@ -38,7 +38,7 @@ export default (async (show, open) => {
     const fitting = layers.filter((layer) => shape === 'any' || shapeOf(layer) === shape)
     return options.map((option) => [option, fitting])
   })
-  // They ask at once who is there.
+  // Load the tools on request, because they check at once who is signed in.
   open('the tools', async () => {
     for (const [id, load] of Object.entries(tools)) {
       const { default: Tool } = (await load()) as {

@@ -120,7 +120,7 @@ function specimens(): Graphic[] {
   })
   const path = [[5e3, 5e3], [12e3, 14e3], [20e3, 6e3], [27e3, 13e3]] // biome-ignore format: corners
   const points = [[-25e3, -8e3], [-18e3, -4e3], [-14e3, -11e3], [-22e3, -15e3]] // biome-ignore format: corners
-  // A shore, with as many corners as a real one.
+  // A shoreline with as many vertices as a real one.
   const shore = Array.from({ length: 10_000 }, (_, index) => {
     const angle = (-index / 10_000) * 2 * Math.PI
     const radius = 5000 + 700 * Math.sin(9 * angle) + 150 * Math.sin(160 * angle)

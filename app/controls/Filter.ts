@@ -20,7 +20,7 @@ interface Example {
   center: [number, number]
   zoom: number
   where: string
-  /** Adds the layer to the map, and hands back what filters it. */
+  /** Adds the layer to the map, and returns a function that filters it. */
   addTo(map: CorvaneMap): (clause: string) => void
 }
 
@@ -52,7 +52,7 @@ const examples: Example[] = [
   },
 ]
 
-/** A filter is built, changes the map, is stored and opened again, and asks for what it leaves open. */
+/** Shows a filter that changes the map, can be saved and opened again, and asks for the values that it leaves open. */
 function showExample(show: Show, { caption, url, center, zoom, where, addTo }: Example): void {
   const filter = show(caption, new Filter({ enableAskForValues: true }), { width: 640 })
   void filter.buildByExpr(url, where)

@@ -1,7 +1,7 @@
 import ImageChooser from 'kesto/controls/ImageChooser'
 import type { Section } from '../controls'
 
-/** Something to move and zoom: a sheet with a pattern. */
+/** An image to move and zoom: a sheet with a pattern. */
 async function drawSheet(width: number, height: number): Promise<File> {
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
   const context = canvas.getContext('2d')!

@@ -20,7 +20,7 @@ export default ((show) => {
     for (const [layout, place] of places)
       place.append(new ImageServiceMeasure({ map, layer, layout, linearUnit: 'corvaneMeters' }).domNode)
   }
-  // Without its service the layer has nothing to measure in.
+  // The layer only supports measuring after it has loaded its service.
   void whenLoaded(layer).then(fill, fill)
   show('no layer', new ImageServiceMeasure({ map }), { width: 360 })
 }) satisfies Section

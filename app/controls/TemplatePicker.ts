@@ -22,7 +22,7 @@ const symbols = {
   }),
 }
 
-/** A layer with a template for each name, drawn by the tool that is named behind it. */
+/** A layer with templates. `templates` gives the drawing tool for each template's name. */
 function layer(name: string, kind: keyof typeof symbols, templates: Record<string, string>): FeatureLayer {
   const names = Object.keys(templates)
   const colour = (index: number): Colour => [(40 + 67 * index) % 230, (90 + 41 * index) % 200, 140, 255]

@@ -1,1 +1,1 @@
-// Code of the deployment that runs once everything stands on the screen.
+// Add your own code here. It runs once everything is on the screen.

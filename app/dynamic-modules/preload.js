@@ -1,4 +1,3 @@
-// Code of the deployment that runs before the application starts.
-//
-// "?config=" opens configurations of this server only; others have to be named here:
-//     kestoConfig.configOrigins = ['https://maps.example.com']
+// Add your own code here. It runs before the application starts.
+// "?config=" only opens configurations on this server. To allow other servers, list them here:
+// kestoConfig.configOrigins = ['https://maps.example.com']

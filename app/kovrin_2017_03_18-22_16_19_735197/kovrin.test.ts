@@ -7,7 +7,7 @@ import { formatLength } from './resources/formatLength'
 import * as expressions from './resources/kovrin_expressions'
 import { style_Watches0, styleCache_Watches0 } from './styles/Watches0_style'
 
-test('a warning has the colour of its kind, to the letter', () => {
+test('the color of a warning depends on the exact name of its type', () => {
   const fillOf = (prod_type?: string) =>
     (style_Watches0(new Feature({ prod_type })).at(-1) as Style).getFill()!.getColor()
   expect(fillOf('Severe Thunderstorm Warning')).toBe('rgba(223,102,91,0.54)')
@@ -17,14 +17,14 @@ test('a warning has the colour of its kind, to the letter', () => {
   expect(Object.keys(styleCache_Watches0)).toHaveLength(4)
 })
 
-test('lengths are told in feet up to a mile', () => {
+test('lengths are in feet up to a mile', () => {
   const metre = 180 / Math.PI / 6378137
   const north = (metres: number) =>
     formatLength(new LineString([[-90, 0], [-90, metres * metre]].map((place) => fromLonLat(place)))) // biome-ignore format: places
   expect([1000, 1609.344, 2000].map(north)).toEqual(['3280.8 ft', '5279.94 ft', '1.24 miles'])
 })
 
-test('expressions work out what they can', () => {
+test('supported expressions are computed, and all others return false', () => {
   const { fnc_atan2, fnc_log, fnc_log10, fnc_max, fnc_min, fnc_rand, fnc_randf, fnc_round } = expressions
   expect(Object.keys(expressions)).toHaveLength(180)
   expect(fnc_log10([1000], {})).toBeCloseTo(3)

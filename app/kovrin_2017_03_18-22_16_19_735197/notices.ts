@@ -1,7 +1,7 @@
 const list = document.getElementById('notices')!
 const notices = new Map<string, HTMLElement>()
 
-/** Tells how it stands with a thing, in the place of what was told before; without a text nothing is left to tell. */
+/** Shows a notice about a topic, and replaces the previous one. Without a text, the previous one is only removed. */
 export default function tell(thing: string, text?: string, tryAgain?: () => void): void {
   if (notices.get(thing)?.firstChild?.textContent === text) return
   notices.get(thing)?.remove()

@@ -1,1 +1,1 @@
-// Support scripts of the deployment; loaded before the application starts.
+// Add your own support scripts here. They load before the application starts.

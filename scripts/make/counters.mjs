@@ -1,11 +1,11 @@
-// Draws what the Summary widget's counters are made of: node scripts/make/counters.mjs
+// Draws the images for the Summary widget's counters: node scripts/make/counters.mjs
 import { writeFileSync } from 'node:fs'
 import { createCanvas } from '@napi-rs/canvas'
 
 const images = new URL('../../app/widgets/Summary/images/', import.meta.url)
 const characters = '0123456789.,- '
 const cells = 17
-/** Twice the size at which they show, so that they are sharp on any screen. */
+/** Twice the size at which they appear, so that they are sharp on all screens. */
 const [cellWidth, glyphHeight, cellHeight] = [24, 56, 64]
 
 const strip = createCanvas(cellWidth, glyphHeight * characters.length)

@@ -7,9 +7,9 @@ const second = degrees / 3600
 const worldwide = 4326
 
 /**
- * The ways from each old datum to WGS 84, as the database's own library chooses among them: by place, the exacter one
- * before the others. A line has the ids of the systems on that datum, and then each way as the box where it holds and
- * its three or seven numbers; the first box around a place counts.
+ * The transformations from each old datum to WGS 84, in the order in which the database's library chooses them: by
+ * location, most accurate first. Each line has the IDs of the systems with that datum, and then each transformation:
+ * the box in which it is valid, and its three or seven parameters. The first box that contains a location counts.
  */
 export default function datumWays(definitionOf) {
   const operations = [...readGrids(), ...readOperations()]
@@ -47,16 +47,16 @@ export default function datumWays(definitionOf) {
   return [...lines].map(([text, ids]) => `${rangesOf(ids)} ${text}`)
 }
 
-/** A grid may fail to come, and then the next way is taken. */
+/** Whether the parameters are known. A transformation with a grid may fail to load, and then the next one is used. */
 const isKnown = ({ shift }) => typeof shift[0] === 'number'
 
-/** What a definition itself says of the way to WGS 84. */
+/** The transformation to WGS 84 in a system's own definition. */
 function shiftIn(definition) {
   const [x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0, scale] = proj4.Proj(definition).datum.datum_params ?? []
   return [x, y, z, rx / second, ry / second, rz / second, scale ? (scale - 1) * 1e6 : 0]
 }
 
-/** To within a few decimetres on the ground. */
+/** Whether two transformations agree to within a few decimeters on the ground. */
 function isSame(shift, known) {
   return known.every((value, i) => Math.abs(value - (shift[i] ?? 0)) < (i < 3 ? 0.1 : 0.002))
 }
@@ -89,7 +89,7 @@ function waysFrom(system, operations, geographic) {
       sizeOf(a.box) - sizeOf(b.box) ||
       a.shift.some(Boolean) - b.shift.some(Boolean) ||
       a.name.length - b.name.length ||
-      // They are numbered as they came: the later ones are better guesses.
+      // Their names are numbered, and later ones are better guesses.
       (a.name < b.name ? 1 : -1),
   )
 }
@@ -124,7 +124,7 @@ function sizeOf([west, south, east, north]) {
   return (turned(west, east) - west) * (Math.sin(north * degrees) - Math.sin(south * degrees))
 }
 
-/** The ways that need a table of shifts, of which the page has a few; they stand under the tables' names. */
+/** The transformations that need a grid of shifts which the page has. They have its name instead of parameters. */
 function readGrids() {
   const names = readdirSync(new URL('../../app/corvane/geometry/grids/', import.meta.url))
   return readRegister(`SELECT source_crs_code, target_crs_code, accuracy, grid_name, g.name,
@@ -145,7 +145,7 @@ function readGrids() {
     }))
 }
 
-/** What can be written as three or seven numbers. */
+/** The transformations with three or seven parameters. */
 function readOperations() {
   return readRegister(`SELECT source_crs_code, target_crs_code, accuracy, ${shiftColumns},
       west_lon, south_lat, east_lon, north_lat, e.description, h.name
@@ -180,13 +180,13 @@ const shiftUnits = `JOIN unit_of_measure t ON t.auth_name = translation_uom_auth
   LEFT JOIN unit_of_measure r ON r.auth_name = rotation_uom_auth_name AND r.code = rotation_uom_code
   LEFT JOIN unit_of_measure s ON s.auth_name = scale_difference_uom_auth_name AND s.code = scale_difference_uom_code`
 
-/** The three or seven numbers of a transformation, whatever its method. */
+/** The three or seven parameters of a transformation, whatever its method. */
 function shiftOf([method, tx, ty, tz, ...rest]) {
-  // Two of the methods turn the other way round.
+  // Two of the methods rotate in the opposite direction.
   const sign = [9607, 9636].includes(method) ? -1 : 1
   const [rx, ry, rz] = rest.slice(0, 3).map((angle) => sign * (angle ?? 0))
   const [scale, px, py, pz] = rest.slice(3).map((value) => value ?? 0)
-  // What turns around a point of its own is moved to the earth's middle.
+  // Convert a rotation around another point to one around the center of the earth.
   const move = [
     tx - scale * px + rz * py - ry * pz,
     ty - scale * py - rz * px + rx * pz,
@@ -196,7 +196,7 @@ function shiftOf([method, tx, ty, tz, ...rest]) {
   return turns ? [...move, rx / second, ry / second, rz / second, scale * 1e6] : move
 }
 
-/** The numbers of every transformation, by its id; those of the second register have a minus. */
+/** The parameters of all transformations by ID. IDs from the second register have a minus sign. */
 export function readShifts() {
   const rows =
     readRegister(`SELECT (CASE h.auth_name WHEN 'EPSG' THEN '' ELSE '-' END) || h.code, ${shiftColumns}

@@ -1,15 +1,15 @@
-// Makes the pictures that configurations name of the icons as they are drawn: node scripts/make/icons.mjs
+// Converts the SVG icons to the PNG images that configurations refer to: node scripts/make/icons.mjs
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
 const app = new URL('../../app/', import.meta.url)
-/** They show at half this size, so that they are sharp on any screen. */
+/** Twice the size at which they appear, so that they are sharp on all screens. */
 const size = 48
 
 for (const file of readdirSync(app, { recursive: true })) {
   if (!/images\/[\w-]+\.svg$/.test(file)) continue
   const drawing = readFileSync(new URL(file, app), 'utf8')
-  // Icons stand on a square of 24; what stands on another is used as it is.
+  // Icons are drawn in a square of 24 by 24. Other drawings are used as they are.
   if (!drawing.includes('viewBox="0 0 24 24"')) continue
   const sized = drawing.replace('<svg ', `<svg width="${size}" height="${size}" `)
   const canvas = createCanvas(size, size)

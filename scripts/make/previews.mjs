@@ -1,4 +1,4 @@
-// Makes the pictures of the themes' layouts from the running application: npm start, and beside it
+// Creates the previews of the themes' layouts from the running application. Run `npm start` first, and then:
 // node scripts/make/previews.mjs [http://localhost:8080]
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
@@ -8,7 +8,7 @@ import { findBrowser } from '../browser.mjs'
 const [address = 'http://localhost:8080'] = process.argv.slice(2)
 const themes = new URL('../../app/themes/', import.meta.url)
 const size = { width: 240, height: 150 }
-/** The page is four times as large; what the builder shows beside it comes on top. */
+/** Four times the size of a preview, plus the width of the builder's own panel. */
 const viewport = { width: size.width * 4 + 300, height: size.height * 4 }
 
 const browser = await chromium.launch({ executablePath: findBrowser() })
@@ -36,7 +36,7 @@ async function frameWithMap(page) {
   return frame()
 }
 
-/** The application with its legend open, or else its first tool, when all of it has come to rest. */
+/** Takes a screenshot of the application with its legend open, or else its first tool, after everything has loaded. */
 async function take(page, frame) {
   await page.waitForTimeout(2000)
   const icons = ['.icon-node', '.title-node', '.kesto-widget-onscreen-icon', '.kesto-anchorbar-iconitem']
@@ -45,7 +45,7 @@ async function take(page, frame) {
   await ((await legend.count()) ? legend : tools).first().click()
   await page.mouse.move(0, 0)
   await page.waitForTimeout(1500)
-  // Open, a box looks the same wherever it stands.
+  // Close the box, because an open one looks the same in every layout.
   const fold = frame.locator('.boxToggle')
   if (await fold.count()) await fold.click()
   await page.waitForTimeout(1000)

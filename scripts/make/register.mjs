@@ -8,8 +8,8 @@ const program = `import json, sqlite3, sys
 print(json.dumps(sqlite3.connect(sys.argv[1]).execute(sys.argv[2]).fetchall()))`
 
 /**
- * Asks the register of coordinate systems that comes with the database. It is an SQLite file, which Node 20 can't
- * read by itself: Python does.
+ * Queries the register of coordinate systems that comes with the database. It is an SQLite file, which Node 20 can't
+ * read by itself, so Python reads it.
  */
 export default function readRegister(query) {
   const module = createRequire(import.meta.url).resolve('@electric-sql/pglite-postgis')

@@ -1,9 +1,9 @@
-// Draws what stands before the entries of a services directory: node scripts/make/serviceIcons.mjs
+// Draws the icons for the entries of a services directory: node scripts/make/serviceIcons.mjs
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
 const folder = new URL('../../app/kesto/css/images/', import.meta.url)
-/** They show at half this size, so that they are sharp on any screen. */
+/** Twice the size at which they appear, so that they are sharp on all screens. */
 const size = 40
 
 const ink = '#4a5a6c'

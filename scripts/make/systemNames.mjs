@@ -1,15 +1,15 @@
 import readRegister from './register.mjs'
 
 /**
- * Ways to project that the page's library misreads in texts, though it knows them by their definitions: oblique and
- * polar ones, and those that count to the south.
+ * Projection methods that the page's library misreads in descriptions (WKT), although it supports their definitions:
+ * oblique and polar ones, and those that count toward the south.
  */
 const misread = [1028, 1041, 1042, 1043, 9803, 9804, 9805, 9808, 9810, 9811, 9812, 9815, 9819, 9829, 9835]
 
 /**
- * The names by which texts call a datum, after the id of the geographic system on it that begins in Greenwich; and
- * with a star those of whole systems that can't be computed from their texts. They have no case, blanks or marks.
- * Only systems that are known by id count.
+ * The names for each datum in descriptions (WKT), after the ID of its geographic system with the Greenwich meridian. A
+ * star marks names of whole systems that can't be computed from their descriptions. Names are in lowercase, without
+ * spaces and punctuation. Systems with unknown IDs are left out.
  */
 export default function systemNames(isKnown) {
   const greenwich = new Map(
@@ -26,7 +26,7 @@ export default function systemNames(isKnown) {
     FROM geodetic_crs c JOIN geodetic_datum d ON d.auth_name = datum_auth_name AND d.code = datum_code
     WHERE c.auth_name = 'EPSG' AND c.type = 'geographic 2D'
     ORDER BY c.deprecated, d.prime_meridian_code <> 8901, CAST(c.code AS INTEGER)`)
-  // A system's own name says more than that of its datum, which others share.
+  // A system's own name takes precedence over that of its datum, which others share.
   for (const part of [1, 2])
     for (const [id, ...texts] of geographic)
       for (const name of texts[part - 1].split('|'))
@@ -40,7 +40,7 @@ export default function systemNames(isKnown) {
   return [...lines.values()]
 }
 
-/** Datums that the register calls by another name today, and to which only that one knows the way. */
+/** Systems that have been replaced in the register, if only the replacement has a transformation. */
 function readRenamed() {
   return new Map(
     readRegister(`SELECT deprecated_code, max(replacement_code) FROM deprecation

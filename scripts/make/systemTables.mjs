@@ -7,13 +7,13 @@ const { default: unitUtils } = await tsImport(
   '../../app/kesto/SpatialReference/unitUtils.ts',
   import.meta.url,
 )
-/** The page's names for linear units, with their metres. */
+/** The page's names for linear units, with their length in meters. */
 const linearUnits = unitUtils.getProjectUnits().map((name) => [name, unitUtils.getUnitRate(name, 'METER')])
 const angularUnits = { degree: 'UNIT["DEGREE",0.0174532925199433]', grad: 'UNIT["GRAD",0.01570796326794897]' }
-/** Ids under which web Mercator goes around; all mean the first. */
+/** IDs that are used for Web Mercator. They all mean the same as the first one. */
 const webMercator = [3857, 3785, 102100, 102113, 900913]
 
-/** Writes what `kesto/SpatialReference` knows of systems and datum transformations, from the database's register. */
+/** Writes the tables of systems and datum transformations in `kesto/SpatialReference`, from the database's register. */
 export default function writeSystemTables(rows, folder) {
   const systems = readSystems(rows)
   const wkids = systems.map(({ wkid }) => wkid)
@@ -47,7 +47,7 @@ function readSystems(rows) {
   const systems = rows
     .filter(({ srtext }) => /^(GEOGCS|PROJCS)\[/.test(srtext) && isOfEarth(srtext))
     .map(({ srid, srtext }) => ({ wkid: srid, text: simplify(srtext) }))
-  // The register rounds the same geographic system in several ways: its own text holds wherever it is named.
+  // The register rounds the same geographic system in different ways. Use the system's own description everywhere.
   const geographic = new Map()
   for (const { text } of systems) {
     const name = nameOf(text)
@@ -63,13 +63,15 @@ function readSystems(rows) {
   return systems
 }
 
-/** Other planets and moons have places, but none on this map. */
+/** Leaves out the systems of other planets and moons, which the map can't show. */
 function isOfEarth(text) {
   const radius = Number(/SPHEROID\["[^"]*",([\d.]+)/.exec(text)?.[1])
   return radius > 6.3e6 && radius < 6.45e6
 }
 
-/** Without authorities, axes and shifts, which only some of the texts carry; units under their common names. */
+/**
+ * Removes authorities, axes, and datum shifts, which only some descriptions contain. Gives units their common names.
+ */
 function simplify(text) {
   let [shorter, before] = [text, '']
   while (shorter !== before) {
@@ -82,7 +84,7 @@ function simplify(text) {
     const metres = Number(size)
     const distance = ([, other]) => Math.abs(other / metres - 1)
     const nearest = linearUnits.reduce((best, unit) => (distance(unit) < distance(best) ? unit : best))
-    // The metre of the old German colonies and its like have no name of their own.
+    // Some units have no name of their own, such as the meter of the former German colonies. They get the nearest one.
     if (distance(nearest) > 2e-5) throw new Error(`There is no name for the unit "${name}" of ${size} m.`)
     return `UNIT["${nearest[0]}",${size}]`
   })
@@ -97,8 +99,8 @@ function nameOf(text) {
 }
 
 /**
- * The transformations that the geometry service takes, with their names from the database's own list. From there the
- * service gets their numbers, too.
+ * The transformations that the geometry service supports, with their names from the database's register. Also writes
+ * their parameters to the list that the service uses.
  */
 function readTransformations() {
   const list = new URL('../../services/geometry/transformations.json', import.meta.url)

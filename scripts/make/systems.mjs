@@ -1,5 +1,5 @@
-// Writes the definitions of all coordinate systems that the database knows and the page can compute with.
-// Run it again when either of the two libraries is renewed: node scripts/make/systems.mjs
+// Writes the definitions of all coordinate systems that the database knows and the page can compute with. Run it again
+// when you update either library: node scripts/make/systems.mjs
 import { writeFileSync } from 'node:fs'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
@@ -17,7 +17,7 @@ const { rows } = await database.query(
 )
 await database.close()
 
-// Many ids stand for the same definition: it is written once, after its ids.
+// Many IDs have the same definition. Write it once, after its IDs.
 const ids = new Map()
 for (const { srid, text } of rows) {
   const definition = shorten(text ?? '')
@@ -30,7 +30,7 @@ writeFileSync(new URL('geographic.txt', folder), `${rangesOf(geographic)}\n`)
 writeFileSync(new URL('northFirst.txt', folder), `${rangesOf(readFirstAxes())}\n`)
 const definitions = new Map([...ids].flatMap(([text, list]) => list.map((id) => [id, complete(text)])))
 writeFileSync(new URL('datumWays.txt', folder), `${datumWays((id) => definitions.get(id)).join('\n')}\n`)
-// The page and the services share no files.
+// The page and the services share no files, so write a copy for each.
 for (const place of [folder, new URL('../../services/geometry/', import.meta.url)])
   writeFileSync(
     new URL('systemNames.txt', place),
@@ -39,7 +39,7 @@ for (const place of [folder, new URL('../../services/geometry/', import.meta.url
 console.log(`${rows.length} systems, ${lines.length} definitions`)
 writeSystemTables(rows, new URL('../../app/kesto/SpatialReference/', import.meta.url))
 
-/** The ids of those that are chosen; a range may span ids that mean nothing. */
+/** The selected IDs as ranges. A range can include IDs that don't exist. */
 function rangesOf(systems) {
   const ranges = []
   let isOpen = false
@@ -51,7 +51,7 @@ function rangesOf(systems) {
   return ranges.map((range) => range.join('-')).join(' ')
 }
 
-/** Of each system whether its coordinates begin with the northing or the latitude. */
+/** Whether the coordinates of each system start with the northing or the latitude. */
 function readFirstAxes() {
   return readRegister(`SELECT CAST(c.code AS INTEGER) AS id,
       a.name LIKE 'North%' OR a.name LIKE 'South%' OR a.name LIKE '%latitude'
@@ -66,7 +66,7 @@ function complete(definition) {
   return `+${definition.replaceAll(' ', ' +')} +no_defs`
 }
 
-/** Without what says nothing to the page: defaults, heights, and grids of datum shifts that it doesn't have. */
+/** Removes what the page doesn't need: defaults, heights, and datum grids that it doesn't have. */
 function shorten(text) {
   return text
     .replace('+datum=NAD27', '+ellps=clrk66 +towgs84=-8,160,176')
@@ -84,21 +84,21 @@ function shorten(text) {
     .join(' ')
 }
 
-/** The two libraries take the ellipsoid for a sphere of different sizes unless they are told. */
+/** Specify the radius, because the two libraries would replace the ellipsoid with spheres of different sizes. */
 function sphere(radius) {
   return `+a=${radius} +b=${radius} +nadgrids=@null`
 }
 
 function canCompute(definition) {
   if (!definition || definition.startsWith('proj=geocent')) return false
-  // Other planets and moons have places, but none on this map.
+  // Leave out the systems of other planets and moons, which the map can't show.
   const radius = Number(/\b[aR]=([\d.]+)/.exec(definition)?.[1] ?? 6378137)
   if (radius < 6.3e6 || radius > 6.45e6) return false
   try {
     proj4(complete(definition)).forward([10, 10])
     return true
   } catch (error) {
-    // A place out of reach is refused in words; a projection that isn't there fails as it can.
+    // A point out of range causes a clear error, which is fine. An unsupported projection fails in other ways.
     return error instanceof Error && !(error instanceof TypeError) && !/projection/i.test(error.message)
   }
 }

@@ -1,14 +1,14 @@
-// Draws the pictures of the Analysis widget's tools, in lists and above their forms: node scripts/make/toolPictures.mjs
+// Draws the icons of the Analysis widget's tools, for lists and above forms: node scripts/make/toolPictures.mjs
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
 const folder = new URL('../../app/widgets/Analysis/images/', import.meta.url)
-/** They show at half this size, so that they are sharp on any screen. */
+/** Twice the size at which they appear, so that they are sharp on all screens. */
 const sizes = { list: 80, header: 64 }
 
 const shape = (path, fill, stroke, more = '') =>
   `<path d="${path}" fill="${fill}" stroke="${stroke}" stroke-width="1.2" stroke-linejoin="round" stroke-linecap="round" ${more}/>`
-/** What is there, and what comes out. */
+/** Input is blue, and results are green. */
 const area = (path) => shape(path, '#dbe9f6', '#2b6cb0')
 const found = (path) => shape(path, '#8fd19e', '#1d7a46')
 const line = (path) => shape(path, 'none', '#2b6cb0')

@@ -1,14 +1,14 @@
-// Draws the pictures of the weather for the widgets that tell it: node scripts/make/weatherPictures.mjs
+// Draws the weather icons for the widgets that show the weather: node scripts/make/weatherPictures.mjs
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
 const folders = ['IncidentAnalysis', 'SituationAwareness'].map(
   (widget) => new URL(`../../app/widgets/${widget}/images/w/`, import.meta.url),
 )
-/** They show at half this size, so that they are sharp on any screen. */
+/** Twice the size at which they appear, so that they are sharp on all screens. */
 const size = 96
 
-// All colours stand out from a white and from a black panel.
+// All colors are visible on white and on black panels.
 const [gold, pale, grey, dark, blue, ice] = ['#f2a71b', '#9db0c4', '#8497ab', '#66788c', '#2f8fdb', '#55b4e6']
 
 const line = (path, colour, width = 2.5) =>
@@ -32,7 +32,7 @@ const bolt = fill('M3-3L-6 8H-1L-4 17 7 5H1L5-3z', gold)
 const bars = line('M8 32H40M12 38H36M8 44H32', pale, 3)
 
 const clear = (light) => moved(light, 24, 24, 1.2)
-/** Sun or moon look out behind the cloud that it falls from. */
+/** A cloud with whatever falls from it. The sun or moon is partly hidden behind the cloud. */
 const falls = (what, colour, light = '') =>
   moved(light, 35, 13, 0.7) +
   moved(cloud(colour), 0, -6) +
@@ -40,7 +40,7 @@ const falls = (what, colour, light = '') =>
 const row = (part, count, y = 33) =>
   Array.from({ length: count }, (_, index) => [part, 24 + (index - (count - 1) / 2) * 9, y])
 
-/** By name; a picture that differs by night is drawn with the sun and with the moon. */
+/** The images by name. Those with a parameter are drawn twice, with the sun and with the moon. */
 const pictures = {
   sunny: clear,
   cloudy3: (light) => moved(light, 32, 16, 0.8) + moved(cloud(pale), -2, 5),

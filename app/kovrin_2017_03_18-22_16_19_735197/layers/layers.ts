@@ -18,9 +18,9 @@ copyright.textContent = settings.copyright ?? ''
 
 const osm = new OSM({
   url: settings.tiles || undefined,
-  // Closer up, few servers have pictures of their own.
+  // Few servers have images for closer levels.
   maxZoom: 18,
-  // Nothing reads the pictures' pixels, so any server may send them.
+  // No code reads the pixels of these images, so any server can send them.
   crossOrigin: null,
   attributions: [credit.outerHTML, settings.copyright ? copyright.outerHTML : ATTRIBUTION],
 })
@@ -44,7 +44,7 @@ const fields = [
   ...['st_area_shape_', 'st_length_shape_'],
 ]
 
-/** Drawn as one picture: what else changes on the map doesn't draw its thousands of areas again. */
+/** Drawn as a single image, so that other changes on the map don't draw its thousands of areas again. */
 export const watches = new VectorImage({
   source: new Vector(),
   style: style_Watches0,
@@ -57,7 +57,7 @@ export const watches = new VectorImage({
   },
 })
 
-/** The bottom one first. */
+/** The bottom layer first. */
 export const layersList = [
   new Group({
     layers: [new Tile({ source: osm, properties: { title: 'OSM', type: 'base' } })],
@@ -73,7 +73,7 @@ const turn = createTransformFromCoordinateTransform(([x, y]) => [y!, x!])
 export function getWatches0Json(geojson: unknown): void {
   const features = new GeoJSON().readFeatures(geojson)
   const shapes = features.flatMap((feature) => feature.getGeometry() ?? [])
-  // Some servers write the latitude first.
+  // Some servers return latitude first.
   const isTurned = shapes.some((shape) => shape.getExtent().some((edge, i) => i % 2 && Math.abs(edge) > 90))
   for (const shape of shapes) {
     if (isTurned) shape.applyTransform(turn)

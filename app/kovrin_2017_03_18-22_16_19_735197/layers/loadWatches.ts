@@ -2,7 +2,7 @@ import tell from '../notices'
 import settings from '../settings'
 import { getWatches0Json } from './layers'
 
-/** In this version the longitude comes first. A server that wants it otherwise has it in its address. */
+/** In this version, longitude comes first. If a server needs other parameters, its URL contains them. */
 const request = {
   service: 'WFS',
   version: '1.0.0',
@@ -12,7 +12,7 @@ const request = {
   outputFormat: 'application/json',
 }
 
-/** Asks for the warnings, and tells when they don't come: a map without any would look like good weather. */
+/** Loads the warnings, and reports if that fails, because a map without warnings would look like good weather. */
 export default async function loadWatches(): Promise<void> {
   tell('warnings', 'Loading warnings …')
   try {

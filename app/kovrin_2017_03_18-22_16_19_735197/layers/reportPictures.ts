@@ -4,7 +4,7 @@ import tell from '../notices'
 
 const longestWait = 30_000
 
-/** Tells when pictures of a source don't come. */
+/** Shows a notice if images from a source don't load. */
 export default function reportPictures(source: TileImage, name: string): void {
   source.setTileLoadFunction((tile, address) => {
     const image = (tile as ImageTile).getImage() as HTMLImageElement

@@ -1,7 +1,7 @@
 import type Feature from 'ol/Feature'
 import type BaseLayer from 'ol/layer/Base'
 
-/** What a feature tells of itself, a row for each attribute; nothing where its layer shows no field. */
+/** A table with a feature's attributes, or nothing if its layer hides all fields. */
 export default function featureTable(feature: Feature, layer: BaseLayer): HTMLTableElement | undefined {
   const { fieldAliases, fieldImages, fieldLabels } = layer.getProperties()
   if (Object.values(fieldImages).every((image) => image === 'Hidden')) return
@@ -31,7 +31,7 @@ function photo(value: string): HTMLImageElement {
   return Object.assign(new Image(), { src: `images/${encodeURIComponent(name)}`, alt: '' })
 }
 
-/** A text whose web addresses are links. */
+/** The text, with links in place of its URLs. */
 function linked(text: string): (string | HTMLElement)[] {
   return text.split(/(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/i).map((part, i) => {
     if (i % 2 === 0) return part

@@ -4,7 +4,7 @@ import { getDistance } from 'ol/sphere'
 
 const feetOfMile = 5280
 
-/** How long a line in web Mercator is on a ball of the earth's width. */
+/** The length of a line in Web Mercator, measured on a sphere with the earth's radius at the equator. */
 export function formatLength(line: LineString): string {
   const places = line.getCoordinates().map((corner) => toLonLat(corner))
   const metres = places

@@ -54,7 +54,7 @@ export const geolocateControl = new MapButton('geolocate', 'Show where I am', pi
     map.addLayer(geolocateOverlay)
     const position = geolocation.getPosition()
     if (position) map.getView().setCenter(position)
-    // Whoever refused at first may have allowed it since; browsers ask no more by themselves.
+    // Users who denied access at first may have allowed it since, but browsers don't try again by themselves.
     else if (failed) {
       failed = false
       geolocation.setTracking(false)

@@ -11,7 +11,7 @@ map.addControl(measureControl)
 map.addControl(geolocateControl)
 
 map.on('pointermove', onMeasureMove)
-// The text at the pointer tells how to draw; a pop-up would cover it and the line.
+// While measuring, the text at the pointer explains how to draw. A pop-up would cover it and the line.
 map.on('pointermove', (event) => measuring || onPointerMove(event as MapBrowserEvent<PointerEvent>))
 map.on('singleclick', onSingleClick)
 

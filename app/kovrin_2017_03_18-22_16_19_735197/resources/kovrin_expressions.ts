@@ -1,4 +1,4 @@
-/** What an expression of the desktop program is worked out from. */
+/** A function in expressions of the desktop program. */
 type Expression = (values: number[], context: unknown) => unknown
 
 export const fnc_abs: Expression = ([a]) => Math.abs(a!)
@@ -22,7 +22,7 @@ export const fnc_max: Expression = (values) => Math.max(...values)
 export const fnc_min: Expression = (values) => Math.min(...values)
 export const fnc_lower = ([a]: [string], _context: unknown): string => a.toLowerCase()
 
-/** What the desktop program alone can work out. */
+/** Replaces functions that only the desktop program can compute. */
 const unknown = (_values: unknown[], _context: unknown): false => false
 
 export {

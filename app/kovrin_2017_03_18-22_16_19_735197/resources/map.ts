@@ -15,7 +15,7 @@ map
   .getView()
   .fit([-14572702.641517, 2134985.564206, -7305141.731903, 7634974.656498], { size: map.getSize()! })
 
-// For the keyboard.
+// Let keyboard users focus the map.
 map.getTargetElement()!.tabIndex = 0
 
 export default map

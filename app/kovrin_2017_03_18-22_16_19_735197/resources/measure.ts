@@ -51,7 +51,7 @@ export function onMeasureMove({ dragging, coordinate }: MapBrowserEvent): void {
   if (measuring && !dragging) help(coordinate)
 }
 
-/** Enter sets a corner in the middle of the map, and a second one at the same place ends the line. */
+/** Adds a corner when the user presses Enter. A second one at the same location ends the line. */
 export function drawAt(place: Coordinate): void {
   const corners = sketch?.getCoordinates() ?? []
   const isLast = corners.at(-1)?.every((value, i) => Math.abs(value - place[i]!) < 1e-6)
@@ -67,7 +67,7 @@ function addInteraction(): Draw {
   const interaction = new Draw({
     source: measureLayer.getSource()!,
     type: 'LineString',
-    // No pop-up opens where a line gets a corner.
+    // Don't open a pop-up when a click adds a corner.
     stopClick: true,
     style: new Style({
       fill: veil,
@@ -98,7 +98,7 @@ function endSketch(): void {
   const last = sketch?.getLastCoordinate()
   sketch?.un('change', showLength)
   sketch = undefined
-  // The next click begins another one, also where no pointer moves before it.
+  // The next click starts another line. Say so now, because the pointer may not move before that.
   if (last) help(last)
 }
 
@@ -112,7 +112,7 @@ function showLength(): void {
 function help(place: Coordinate): void {
   const element = helpTooltip!.getElement()!
   const text = sketch ? 'Click to continue drawing the line' : 'Click to start drawing'
-  // Written again with every move, it would be laid out again, too.
+  // Setting the same text again would update the layout with every move.
   if (element.textContent !== text) element.textContent = text
   helpTooltip!.setPosition(place)
   const room = map.getSize()![0]! - map.getPixelFromCoordinate(place)[0]!
@@ -123,7 +123,7 @@ function help(place: Coordinate): void {
 
 function createHelpTooltip(): void {
   helpTooltip = tooltip('tooltip hidden')
-  // Fingers and keys have no pointer that it could stand at.
+  // Start at the center of the map, because touch and keyboard users have no pointer.
   help(map.getView().getCenter()!)
 }
 

@@ -18,7 +18,7 @@ const closer = document.getElementById('popup-closer')!
 const overlayPopup = new Overlay({ element: popup, insertFirst: false })
 map.addOverlay(overlayPopup)
 
-/** Above all layers; whatever lies under the pointer is looked for without it. */
+/** Highlights an area above all layers. The search for areas at the pointer ignores this layer. */
 const featureOverlay = new VectorLayer({
   map,
   source: new VectorSource({ useSpatialIndex: false }),
@@ -31,25 +31,27 @@ map.getViewport()!.addEventListener('pointerleave', () => popup.classList.contai
 
 export function onPointerMove(event: MapBrowserEvent<PointerEvent>): void {
   const { pointerType, target } = event.originalEvent
-  // A pop-up that was clicked open stays as long as the pointer is in it.
+  // A pop-up that was opened with a click stays while the pointer is in it.
   if (event.dragging || pointerType === 'touch' || popup.contains(target as Node)) return
   hold(false)
   showAt(event.coordinate)
 }
 
-/** A finger doesn't hover: its tap shows the pop-up. After a mouse's click it can be entered, for its links. */
+/**
+ * Touch users can't hover, so a tap shows the pop-up. After a mouse click, the pointer can enter it to reach its links.
+ */
 export function onSingleClick({ coordinate }: { coordinate: Coordinate }): void {
   hold(true)
   showAt(coordinate)
 }
 
-/** A pop-up that follows the pointer never catches its clicks. */
+/** A pop-up that follows the pointer must not catch its clicks. */
 function hold(isHeld: boolean): void {
   popup.classList.toggle('held', isHeld)
   popup.parentElement!.style.pointerEvents = isHeld ? 'auto' : 'none'
 }
 
-/** Names the area at a place and marks it; without one nothing is named any more. */
+/** Highlights the area at a location and shows its pop-up. Without a location, both disappear. */
 export function showAt(place?: Coordinate): void {
   const found = place && lowestAreaAt(place)
   if (found !== highlight) {
@@ -70,24 +72,24 @@ export function showAt(place?: Coordinate): void {
   }
 }
 
-/** Only areas are ever hit, so that the exact test of those few around the place is enough. */
+/** Finds the bottom area at a location. Only areas can be hit, so it's enough to test the few around it exactly. */
 function lowestAreaAt(place: Coordinate): Feature | undefined {
   const [x, y] = wrapX([...place], map.getView().getProjection()) as [number, number]
   return (
     watches
       .getSource()!
       .getFeaturesInExtent([x, y, x, y])
-      // They are drawn in the order in which they were made.
+      // Areas are drawn in the order in which they were created.
       .sort((one, other) => Number(getUid(one)) - Number(getUid(other)))
       .find((feature) => feature.getGeometry()!.intersectsCoordinate([x, y]))
   )
 }
 
-/** The pop-up's corner stands at the place; where the map ends too soon, another corner does. */
+/** Puts the pop-up's top left corner at the location, or another corner if there isn't enough room on the map. */
 function keepInside([x, y]: number[]): void {
   const [width, height] = map.getSize() as [number, number]
   const fitsBeside = Math.max(x!, width - x!) >= popup.offsetWidth
-  // On a narrow map it stands above or below, a little apart: the area is still seen.
+  // On a narrow map, it goes above or below with a small gap, so that the area stays visible.
   const gap = fitsBeside ? 0 : 12
   popup.style.maxBlockSize = fitsBeside ? '' : `${Math.floor(Math.max(y!, height - y!)) - gap}px`
   overlayPopup.setOffset([

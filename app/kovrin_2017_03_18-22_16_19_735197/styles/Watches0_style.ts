@@ -31,7 +31,7 @@ const colours: Record<string, string> = {
   'Winter Weather Advisory': '23,189,235',
 }
 
-/** The labels' styles by value and text. */
+/** The cached styles of labels, by value and text. */
 export const styleCache_Watches0: Record<string, Style> = {}
 
 export function categories_Watches0(_feature: FeatureLike, value: unknown): Style[] {

@@ -11,11 +11,11 @@ it.each([
   ['at the north pole', 30, 90, 'Z AH 00000 00000'],
   ['at the south pole', 0, -90, 'B AN 00000 00000'],
   ['where the north begins', 0, 84, 'Z AA 00000 33272'],
-])('names a place %s', (_, longitude, latitude, text) => {
+])('returns the reference of a location %s', (_, longitude, latitude, text) => {
   expect(gridReference(longitude, latitude).join(' ')).toContain(text)
 })
 
-it('agrees with another projection in the polar areas', () => {
+it("matches another library's projection in the polar areas", () => {
   for (const latitude of [84, 88.1, -80.1, -85.3, -89.9])
     for (const longitude of [-170, -91, -0.1, 12, 100, 179]) {
       const side = latitude > 0 ? 90 : -90

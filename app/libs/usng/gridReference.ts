@@ -1,13 +1,16 @@
 import { forward } from 'mgrs'
 
-/** The squares' letters in the polar areas, from the left and from below; I and O look like digits. */
+/**
+ * The letters of the squares in the polar areas, from left to right and from bottom to top. I and O are left out,
+ * because they look like digits.
+ */
 const columns = { west: 'JKLPQRSTUXYZ', east: 'ABCFGHJKLPQR' }
 const rows = 'ABCDEFGHJKLMNPQRSTUVWXYZ'
 const square = 100_000
-/** Where the pole lies on its own grid, to the right and upward. */
+/** The pole's easting and northing in its own grid. */
 const pole = 2_000_000
 
-/** Zone, square and the metres within it of a place on WGS 84. */
+/** The grid reference of a WGS 84 location: its zone, its square, and the meters east and north within the square. */
 export default function gridReference(longitude: number, latitude: number): string[] {
   const turned = ((((longitude + 180) % 360) + 360) % 360) - 180
   // The zones end where the two polar areas begin.
@@ -32,7 +35,7 @@ function polarReference(longitude: number, latitude: number): string[] {
   return [area, column + row, metresIn(east), metresIn(north)]
 }
 
-/** Polar stereographic on WGS 84, with the scale that the grid has at its pole. */
+/** The distance in a polar stereographic projection on WGS 84, with the scale that the grid has at the pole. */
 function distanceFromPole(latitude: number): number {
   const [radius, flattening, scale] = [6_378_137, 1 / 298.257223563, 0.994]
   const e = Math.sqrt(flattening * (2 - flattening))

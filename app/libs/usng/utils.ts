@@ -7,7 +7,7 @@ interface Place {
 }
 
 export default {
-  /** Where a reference of the US National Grid or of the military grid lies; null for another text. */
+  /** The location of a reference in the US National Grid or the military grid (MGRS), or null for any other text. */
   lookupMgrs(reference: string): Place | null {
     try {
       const [longitude, latitude] = toPoint(reference.replace(/\s+/g, ''))

@@ -25,7 +25,7 @@ const line = (color, width, style = 'Solid') => ({
   width,
 })
 
-/** A form takes the colours that are set when it is chosen; these only show it. */
+/** Users choose the colors of a shape. These are only for the list. */
 const form = ([name, { style = 'Path', path }]) => ({
   type: 'corvaneSMS',
   name,
@@ -36,7 +36,7 @@ const form = ([name, { style = 'Path', path }]) => ({
   outline: line(navy, style === 'Cross' || style === 'X' ? 1.5 : 0.75),
 })
 
-/** A picture of 32 by 32 pixels; a symbol's lengths are points. */
+/** An image of 32 by 32 pixels. Its size as a symbol is in points. */
 function picture(name, markup, place = {}) {
   const open = '<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32" viewBox="0 0 32 32">'
   const imageData = Buffer.from(`${open}${markup}</svg>`).toString('base64')
@@ -84,7 +84,7 @@ function pictograms({ ground, color, pictograms }) {
   })
 }
 
-// The tip of a pin and the foot of a flag stand on the place.
+// The tip of a pin and the foot of a flag mark the location.
 const pin = 'M16 31.5C14.5 26 5 20.5 5 12a11 11 0 0 1 22 0c0 8.5-9.5 14-11 19.5z'
 const star = 'M16 5.2l2.1 4.5 4.9.600-3.6 3.4 1 4.9-4.4-2.4-4.4 2.4 1-4.9L9 10.3l4.9-.6z'
 const rim = 'stroke="#fff" stroke-width="1.2"'

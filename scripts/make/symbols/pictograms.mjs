@@ -1,6 +1,6 @@
-// What the picture markers show, white on a coloured ground, in a square of 24. Each part is a letter and
-// what it draws: f fills a path, s strokes it, S does so broadly, o fills and O strokes a circle given as
-// "x y radius"; k, l and q cut a filled path, a line and a circle out again.
+// The images of the picture markers, white on a colored background, in a square of 24 by 24. Each part has a letter and
+// a shape: f fills a path, s strokes it, and S strokes it with a wide line. o fills a circle, and O strokes it; circles
+// are "x y radius". k, l, and q cut out a filled path, a line, and a circle.
 export const sets = {
   transport: {
     ground: 'square',
@@ -426,7 +426,7 @@ export const sets = {
   },
 }
 
-/** Figures and letters as strokes, 8 wide and 12 high. */
+/** Digits and letters as strokes, 8 wide and 12 high. */
 export const characters = {
   0: 'M4 0C6.5 0 7.8 2 7.8 6S6.5 12 4 12 .2 10 .2 6 1.5 0 4 0z',
   1: 'M1.5 2.5L4.7 0V12',

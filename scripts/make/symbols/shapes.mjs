@@ -1,9 +1,9 @@
-// Forms around the origin, about 20 wide and high; whoever chooses one gives it colours of his own.
+// Shapes around the origin, about 20 wide and high. Users choose their colors.
 
 const round = (value) => Number(value.toFixed(2))
 const polygon = (points) => `M ${points.map(([x, y]) => `${round(x)},${round(y)}`).join(' L ')} Z`
 
-/** Corners on a circle, the first at the top; with `inner`, a star's. */
+/** The corners of a polygon inside a circle, starting at the top. With `inner`, it is a star. */
 function corners(count, inner) {
   const steps = inner ? 2 * count : count
   return Array.from({ length: steps }, (_, i) => {
