@@ -41,7 +41,7 @@ function draw({ drawBox }: Widget, tool: GeoType, geometry: Geometry): void {
   drawBox.drawToolBar!.onDrawEnd(geometry)
 }
 
-/** What the map's layers show of the drawing, from the lowest to the highest. */
+/** The text or geometry type of each drawing that the map shows, by layer, from bottom to top. */
 function shown({ map, drawBox }: Widget): string[][] {
   const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as GraphicsLayer)
   return layers
@@ -56,7 +56,7 @@ const press = (name: string) => userEvent.click(button(name))
 const enabled = () =>
   ['Undo', 'Redo', 'Clear'].filter((name) => button(name).element().ariaDisabled === 'false')
 
-/** Whether the page is left without a question. */
+/** Returns whether the user can leave the page without a warning. */
 const maySafelyGo = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
 const onGround = (places: Position[], wkid = 102100) =>
@@ -76,7 +76,7 @@ const area = areaOnGround([
   [10, 60],
 ])
 
-it('shows each kind in its layer, and takes every step back and forth, also the clearing', async () => {
+it('shows each geometry type in its own layer, and undoes and redoes every step, including Clear', async () => {
   const widget = await open()
   expect([shown(widget), enabled(), maySafelyGo()]).toEqual([[[], [], [], []], [], true])
   draw(widget, 'TEXT', place)
@@ -101,7 +101,7 @@ it('shows each kind in its layer, and takes every step back and forth, also the 
   expect([shown(widget), maySafelyGo()]).toEqual([[], true])
 })
 
-it('keeps its tool, and what was drawn when it is closed, even lines that nobody ended', async () => {
+it('keeps the tool active after a drawing, and keeps all drawings when closed, even unfinished lines', async () => {
   const widget = await open()
   const mouse = mouseOn(widget.map.root)
   await press('Point')
@@ -120,7 +120,7 @@ it('keeps its tool, and what was drawn when it is closed, even lines that nobody
   await press('Circle')
   expect(shown(widget)[1]).toEqual(['polyline'])
   await begin()
-  // A button on the map interrupts nothing.
+  // Widgets that are just a button on the map don't interrupt drawing.
   topic.publish('widgetActived', { id: 'zoom', inPanel: false } as Widget)
   expect(widget.map.showInfoWindowOnClick).toBe(false)
   widget.onClose()
@@ -153,7 +153,7 @@ it('undoes the line that is being drawn, not the one before it', async () => {
   expect([shown(widget), widget.drawBox.drawToolBar!._points]).toEqual([[[], [], [], []], []])
 })
 
-it('draws with the symbols that are chosen, and no text that nobody could see', async () => {
+it('draws the text that the user enters, unless it is blank', async () => {
   const widget = await open()
   await press('Text')
   const input = page.getByRole('textbox', { name: 'Text' })
@@ -165,7 +165,7 @@ it('draws with the symbols that are chosen, and no text that nobody could see', 
   expect(shown(widget)[3]).toEqual(['<b>Hydrant</b>'])
 })
 
-it('measures on the ground, in the units that are chosen', async () => {
+it('measures on the ground, in the selected units', async () => {
   const widget = await open({
     distanceUnits: [{ unit: 'FEET' }, { unit: 'ACRES' }, { unit: 'KILOMETERS' }],
     areaUnits: [{ unit: 'MILES' }],
@@ -188,7 +188,7 @@ it('measures on the ground, in the units that are chosen', async () => {
   widget.distanceUnitSelect.value = 'KILOMETERS'
   draw(widget, 'LINE', line)
   draw(widget, 'POLYGON', area)
-  // Shorter than would show with one decimal place.
+  // Too short to show with one decimal place.
   draw(
     widget,
     'LINE',
@@ -197,7 +197,7 @@ it('measures on the ground, in the units that are chosen', async () => {
       [0.0001, 0],
     ]),
   )
-  // Nearly the same with one.
+  // With one decimal place, this would be 0.1.
   draw(
     widget,
     'LINE',
@@ -219,11 +219,11 @@ it('measures on the ground, in the units that are chosen', async () => {
   expect(shown(widget)).toEqual([[], ['polyline'], [], ['55.8 Kilometers']])
 })
 
-it('asks the geometry service on other maps, and shows a drawing until its sizes are there', async () => {
+it('measures with the geometry service in other projections, and shows the drawing meanwhile', async () => {
   config.defaults.geometryService = new GeometryService(
     `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`,
   )
-  // Its plane has twice the length of the ground up there.
+  // At this latitude, lengths in this projection are twice those on the ground.
   const widget = await open({}, 3395)
   widget.showMeasure.checked = true
   const { drawLayer } = widget.drawBox
@@ -237,7 +237,7 @@ it('asks the geometry service on other maps, and shows a drawing until its sizes
     .poll(() => shown(widget)[3]![1])
     .toMatch(/^3,0\d\d\.\d Square kilometers {4}22\d\.\d Kilometers$/)
 
-  // The last one is undone before its answer.
+  // Undo the last line before its length arrives.
   draw(widget, 'LINE', lineThere!)
   await press('Undo')
   expect([drawLayer.graphics, shown(widget)[1]]).toEqual([[], ['polyline']])
@@ -249,7 +249,7 @@ it('asks the geometry service on other maps, and shows a drawing until its sizes
   expect([shown(widget)[3]!.length, error.mock.calls.length]).toEqual([2, 1])
 })
 
-it('joins the layers of the map when told so, and draws on without them', async () => {
+it('adds its layers to the layer list if configured, and still draws if that fails', async () => {
   const widget = await open({ isOperationalLayer: true })
   const { map } = widget
   const model = await LayerInfos.getInstance(map, map.itemInfo)
@@ -271,7 +271,7 @@ it('joins the layers of the map when told so, and draws on without them', async 
   expect(error).toHaveBeenCalledWith('Can not get LayerInfos instance', expect.any(Error))
 })
 
-it('writes texts from right to left on such pages', async () => {
+it('writes text from right to left on right-to-left pages', async () => {
   globalThis.isRTL = true
   document.documentElement.dir = 'rtl'
   const widget = await open()
@@ -281,7 +281,7 @@ it('writes texts from right to left on such pages', async () => {
   await expect.poll(() => shown(widget)[3]).toHaveLength(2)
   const { graphics } = widget.map.getLayer(widget.map.graphicsLayerIds[3]!) as GraphicsLayer
   expect(graphics.map(({ symbol }) => (symbol as TextSymbol).rightToLeft)).toEqual([true, true])
-  // Each number stays with its unit, whose letters run the other way.
+  // Isolation characters keep each number with its unit, which runs from left to right.
   expect(shown(widget)[3]![1]).toMatch(/^\u2068.*Square kilometers\u2069 {4}\u2068.*Kilometers\u2069$/)
 })
 
@@ -289,6 +289,6 @@ it.each([
   ['1.2', {}, { isOperationalLayer: false }],
   [undefined, { distanceUnits: [] }, { distanceUnits: [], isOperationalLayer: false }],
   ['1.3', { isOperationalLayer: true }, { isOperationalLayer: true }],
-])('brings a configuration of version %s up to date', (version, stored, expected) => {
+])('upgrades a configuration of version %s', (version, stored, expected) => {
   expect(new VersionManager().upgrade(stored, version, '2.0')).toEqual(expected)
 })

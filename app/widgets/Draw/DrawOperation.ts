@@ -1,7 +1,7 @@
 import type Graphic from 'corvane/graphic'
 import OperationBase from 'corvane/OperationBase'
 
-/** Graphics that came to the drawing together, or left it. */
+/** Undoes and redoes adding or deleting graphics. */
 export default class DrawOperation extends OperationBase {
   constructor(
     private put: (graphics: Graphic[], isThere: boolean) => void,

@@ -20,13 +20,13 @@ import measure from './measure'
 import type texts from './nls/strings.json'
 import { type AreaUnit, areaUnits, type DistanceUnit, type DrawConfig, distanceUnits, offered } from './units'
 
-/** Draws on the map with symbols of the user's choice. What was drawn stays when the widget is closed. */
+/** Draws on the map with symbols that the user selects. Drawings stay when the widget is closed. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-draw'
 
   override name = 'Draw'
   declare config: DrawConfig
-  /** All that was drawn, and the labels; the map shows copies. */
+  /** All drawings and their measurement labels. The map shows copies of them. */
   _graphicsLayer = new GraphicsLayer()
   _undoManager = this.own(new UndoManager({ maxOperations: -1 }))
   drawBox = this.own(
@@ -50,7 +50,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   btnClear = this.attached('btnClear')
 
   private layers!: DisplayLayers
-  /** What the map shows of each graphic. */
+  /** The copy of each graphic that the map shows. */
   private copies = new Map<Graphic, Graphic>()
   private lastId = 0
   private page = this.own(new PageKeeper())
@@ -81,7 +81,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this.own(new SymbolChooser(options)).placeAt(this.attached(section))
   }
 
-  // The layers
+  // Layers
 
   _initLayers(): void {
     this.own({ remove: () => this.removeLayers() })
@@ -117,7 +117,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const layer of Object.values(this.layers)) this.map.removeLayer(layer)
   }
 
-  // The drawing
+  // Drawing
 
   _bindEvents(): void {
     const { drawBox } = this
@@ -130,18 +130,18 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.textSymChooser,
     ])
       chooser.on('change', () => this._setDrawDefaultSymbols())
-    // Who takes a tool in the middle of a line thinks that it is done.
+    // When the user selects a tool in the middle of a line, finish the line.
     this.listen(drawBox.domNode, 'click', () => drawBox.drawToolBar?.finishDrawing(), { capture: true })
     this.listen(this.showMeasure, 'change', () => this._setMeasureVisibility())
     this._undoManager.on('change', () => this._onUndoManagerChanged())
     this.listen(this.btnUndo, 'click', () => this.undo())
     this.listen(this.btnRedo, 'click', () => this._undoManager.redo())
     this.listen(this.btnClear, 'click', () => this.clear())
-    // A line that nobody has ended yet isn't among the drawings.
+    // An unfinished line isn't in `_graphicsLayer` yet, so `page` doesn't protect it.
     this.listen(window, 'beforeunload', (event) => {
       if (drawBox.drawToolBar?._points.length) event.preventDefault()
     })
-    // Another tool gets the map's clicks for itself; the buttons on the map interrupt nothing.
+    // Another tool takes the map's clicks. Widgets that are just a button on the map don't interrupt drawing.
     this.own(
       topic.subscribe('widgetActived', (widget) => {
         if (widget.id !== this.id && widget.inPanel !== false) this.putToolAway()
@@ -164,7 +164,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _onDrawEnd(graphic: Graphic, _tool: GeoType, kind: CommonType): void {
     const { symbol } = graphic
     if (symbol instanceof TextSymbol && !symbol.text.trim()) {
-      // Nobody would see it.
+      // Nobody could see blank text.
       this.drawBox.removeGraphic(graphic)
       this.textSymChooser.domNode.querySelector('input')?.focus()
     } else if (this.showMeasure.checked && (kind === 'polyline' || kind === 'polygon'))
@@ -172,13 +172,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     else this._pushAddOperation([graphic])
   }
 
-  /** A line or an area that nobody has ended yet is kept as far as it goes. */
+  /** Deactivates the tool, and keeps an unfinished line or area as far as it was drawn. */
   private putToolAway(): void {
     this.drawBox.drawToolBar?.finishDrawing()
     this.drawBox.deactivate()
   }
 
-  /** Records graphics that come and go together. */
+  /** Adds graphics as one step that can be undone. */
   _pushAddOperation(graphics: Graphic[]): void {
     for (const graphic of graphics) graphic.attributes[objectIdName] = ++this.lastId
     this.perform(graphics, true)
@@ -200,7 +200,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this._graphicsLayer.graphics
   }
 
-  /** Only what has changed is copied, however much there is. */
+  /** Copies only new graphics, so that it stays fast with many drawings. */
   _syncGraphicsToLayers(): void {
     const { copies, layers } = this
     const all = new Set(this._getAllGraphics())
@@ -216,14 +216,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  // What was done
+  // Undo and redo
 
   /** Drawings that are still being measured; the drawing box shows them. */
   private get waiting(): Graphic[] {
     return this.drawBox.drawLayer.graphics
   }
 
-  /** What is being drawn becomes the last drawing. Answers whether it had too few corners for that, and is gone. */
+  /** Finishes the current drawing. If it has too few vertices, discards it and returns true. */
   private endUnfinished(): boolean {
     const { drawToolBar } = this.drawBox
     drawToolBar?.finishDrawing()
@@ -277,7 +277,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.attached('areaMeasure').hidden = !isArea || !this.showMeasure.checked
   }
 
-  /** Records a drawing with its sizes; without them when they can't be had. */
+  /** Adds a drawing with its measurements, or without them if measuring fails. */
   private async addMeasured(graphic: Graphic): Promise<void> {
     const distance = distanceUnits.find(({ unit }) => unit === this.distanceUnitSelect.value)!
     const area = areaUnits.find(({ unit }) => unit === this.areaUnitSelect.value)!
@@ -290,7 +290,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     } catch (error) {
       console.error('A drawing could not be measured.', error)
     }
-    // It may have been undone meanwhile.
+    // The user may have undone the drawing in the meantime.
     if (!this.destroyed && this.waiting.includes(graphic)) this._pushAddOperation(parts)
   }
 }

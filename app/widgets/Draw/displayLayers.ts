@@ -5,7 +5,7 @@ import TextSymbol from 'corvane/symbols/TextSymbol'
 
 export const objectIdName = 'OBJECTID'
 
-/** From the lowest to the highest. */
+/** From bottom to top. */
 const kinds = [
   { name: 'areas', geometryType: 'corvaneGeometryPolygon' },
   { name: 'lines', geometryType: 'corvaneGeometryPolyline' },
@@ -15,18 +15,18 @@ const kinds = [
 
 export type DisplayLayers = Record<(typeof kinds)[number]['name'], GraphicsLayer>
 
-/** Layers that no layer list shows. */
+/** Graphics layers, which don't appear in layer lists. */
 export function plainLayers(): DisplayLayers {
   return fromKinds(() => new GraphicsLayer())
 }
 
-/** Layers of features under the names that the texts give them. */
+/** Feature layers, which appear in layer lists under the given names. */
 export function featureLayers(names: Record<keyof DisplayLayers, string>): DisplayLayers {
   return fromKinds(({ name, geometryType }) => {
     const fields = [{ name: objectIdName, alias: objectIdName, type: 'corvaneFieldTypeOID' }]
     const layerDefinition = { name: names[name], geometryType, fields }
     const layer = new FeatureLayer({ layerDefinition, featureSet: null })
-    // Every drawing has its own symbol; legends have none to show.
+    // Every drawing has its own symbol, so the layer has none to show in legends.
     layer.setRenderer(null)
     return layer as unknown as GraphicsLayer
   })
@@ -36,7 +36,7 @@ function fromKinds(make: (kind: (typeof kinds)[number]) => GraphicsLayer): Displ
   return Object.fromEntries(kinds.map((kind) => [kind.name, make(kind)])) as DisplayLayers
 }
 
-/** The layer that shows a graphic, if one does. */
+/** The layer that a graphic belongs in, if any. */
 export function layerFor({ geometry, symbol }: Graphic, layers: DisplayLayers): GraphicsLayer | undefined {
   if (geometry?.type === 'point') return symbol instanceof TextSymbol ? layers.text : layers.points
   if (geometry?.type === 'polyline') return layers.lines

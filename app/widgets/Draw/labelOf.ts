@@ -6,7 +6,7 @@ import { localizeNumber } from 'kesto/utils/texts'
 import isolateText from 'toolkit/isolateText'
 import type { Measured } from './measure'
 
-/** The sizes of a drawing, in the middle of it. */
+/** Creates a label with a drawing's measurements, at its center. */
 export default function labelOf(
   geometry: Geometry,
   { length, area }: Measured,
@@ -16,14 +16,14 @@ export default function labelOf(
   const sizes = [`${write(length)} ${distanceUnit}`]
   if (area !== undefined) sizes.unshift(`${write(area)} ${areaUnit}`)
   const font = new Font('16px', Font.STYLE_ITALIC, Font.VARIANT_NORMAL, Font.WEIGHT_BOLD, 'Courier')
-  // The light rim keeps it readable on dark maps.
+  // The light halo keeps the text readable on dark maps.
   const symbol = new TextSymbol(sizes.map(isolateText).join('    '), font, 'black')
     .setHaloColor('#fff')
     .setHaloSize(1.5)
   return new Graphic(geometry.getExtent()!.getCenter(), symbol)
 }
 
-/** To one decimal place; what is less than one, to two digits that count. */
+/** Rounds to one decimal place, or below 1 to two significant digits. */
 function write(size: number): string {
   return localizeNumber(size < 1 ? Number(size.toPrecision(2)) : Math.round(size * 10) / 10)!
 }

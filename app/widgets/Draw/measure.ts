@@ -8,12 +8,12 @@ import corvaneUnits from 'corvane/units'
 import type { AreaUnit, DistanceUnit } from './units'
 
 export interface Measured {
-  /** Of an area, that of its boundary. */
+  /** For an area, its perimeter. */
   length: number
   area?: number
 }
 
-/** Sizes on the ground: from the page where it knows the map's system well, else from the geometry service. */
+/** Measures on the ground: in the page for Web Mercator and WGS 84, otherwise with the geometry service. */
 export default async function measure(
   geometry: Polyline | Polygon,
   distance: DistanceUnit,
@@ -31,7 +31,7 @@ function measureInPage(
 ): Measured {
   const lengthUnit = corvaneUnits[unit]
   if (!(geometry instanceof Polygon)) return { length: geodesicLength(geometry, lengthUnit) }
-  // The sides are straight on the map, and so not the shortest ones on the ground.
+  // The sides are straight on the map, but not on the ground. Added vertices keep them where they are drawn.
   const { xmin, ymin, xmax, ymax } = geometry.getExtent()!
   const shown = densify(geometry, Math.max(xmax - xmin, ymax - ymin) / 100)
   return {

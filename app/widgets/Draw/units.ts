@@ -11,7 +11,7 @@ export interface DrawConfig extends Record<string, unknown> {
   isOperationalLayer?: boolean
 }
 
-/** The units of lengths; each has its name in the texts under `name`, and its code at the geometry service. */
+/** Units of length. `name` is the key of the unit's name in the texts, and `code` is for the geometry service. */
 export const distanceUnits = [
   { unit: 'KILOMETERS', name: 'kilometers', code: GeometryService.UNIT_KILOMETER },
   { unit: 'MILES', name: 'miles', code: GeometryService.UNIT_STATUTE_MILE },
@@ -33,7 +33,7 @@ export const areaUnits = [
 export type DistanceUnit = (typeof distanceUnits)[number]
 export type AreaUnit = (typeof areaUnits)[number]
 
-/** The configured units in their order; all when none of them is known. */
+/** The configured units in their order, or all units if none of them is known. */
 export function offered<U extends { unit: string }>(known: readonly U[], configured: UnitChoice[] = []): U[] {
   const chosen = configured.flatMap(({ unit }) => known.filter((entry) => entry.unit === unit))
   return chosen.length ? chosen : [...known]

@@ -2,21 +2,21 @@ export interface FieldEntry {
   fieldName: string
   label?: string
   visible?: boolean
-  /** Null for a key that nobody can edit. */
+  /** Null for a key field that can't be edited. */
   isEditable?: boolean | null
 }
 
 export interface LayerEntry extends Record<string, unknown> {
-  /** By its id on the map; without one, by its address. Title and address tell it on another map. */
+  /** Identifies the layer by its ID, or by its URL if there is no ID. On another map, the title and URL identify it. */
   featureLayer: { id?: string; title?: string; url?: string | null }
-  /** The shapes of its features stay as they are. */
+  /** Whether users can't change the shapes of the layer's features. */
   disableGeometryUpdate?: boolean
-  /** What is shown of a feature, in this order; all that the web map shows, without it. */
+  /** The fields to show, in this order. If missing, the web map's settings apply. */
   fieldInfos?: FieldEntry[]
 }
 
 export interface EditorConfig extends Record<string, unknown> {
-  /** None: nothing can be edited; an empty list: every layer that allows it. */
+  /** If missing, no layer can be edited. If empty, all layers that support editing can be. */
   layerInfos?: LayerEntry[]
   toolbarVisible?: boolean
   toolbarOptions?: { mergeVisible?: boolean; cutVisible?: boolean; reshapeVisible?: boolean }

@@ -32,7 +32,7 @@ const labels = () =>
   [...picker.domNode.querySelectorAll('.cell')].map(({ textContent }) => textContent!.trim())
 const groups = () => picker.domNode.querySelectorAll('.groupName').length
 
-test('narrows the templates by their layer and by a pattern in their names', async () => {
+test('filters the templates by layer, and by a pattern in their names', async () => {
   const layers = [layer('a', 'All', ['Street lamp', 'Pole']), layer('all', 'Trees', ['TREE', 'a(b'])]
   picker = new TemplatePicker({ featureLayers: layers }).placeAt(document.body)
   picker.startup()
@@ -55,14 +55,14 @@ test('narrows the templates by their layer and by a pattern in their names', asy
   await userEvent.keyboard('{ArrowDown}{Enter}')
   expect(picker.getSelected()!.template!.name).toBe('Pole')
 
-  // While somebody is still writing a pattern, what was found stays.
+  // While the user is still typing a pattern, the last results stay.
   await userEvent.fill(filterTextBox, 'a(')
   expect([labels(), filterTextBox.ariaInvalid]).toEqual([['Pole'], 'true'])
   await userEvent.fill(filterTextBox, 'a\\(')
   expect([labels(), filterTextBox.ariaInvalid]).toEqual([['a(b'], 'false'])
   expect(picker.getSelected()!.template!.name).toBe('Pole')
 
-  // A layer that is called "All" is one of them.
+  // A layer named "All" isn't the option for all layers.
   await userEvent.selectOptions(selectDropDown, 'a')
   expect([picker.getSelected(), labels()]).toEqual([null, []])
   expect(picker.grid.domNode.textContent).toBe('None is called that')

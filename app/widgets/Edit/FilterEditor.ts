@@ -3,7 +3,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import Control from 'toolkit/Control'
 import './css/filterEditor.css'
 
-/** What the filter reads of the widget that it stands in. */
+/** The parts of the widget that its filter uses. */
 export interface FilteredWidget {
   editor: { templatePicker: TemplatePicker } | null
   nls: { featureLayers: string; all: string; searchTemplates: string; noAvailableTempaltes: string }
@@ -27,7 +27,7 @@ const template = `
 
 let count = 0
 
-/** Narrows the templates that a widget offers: to those of one layer, and to those whose names hold a text. */
+/** Filters a widget's templates by layer, and by a pattern in their names. */
 export default class FilterEditor extends Control {
   declaredClass = 'kesto.controls.FilterEditor'
   readonly selectDropDown = this.attached<HTMLSelectElement>('selectDropDown')
@@ -53,7 +53,7 @@ export default class FilterEditor extends Control {
     })
   }
 
-  /** A layer may have any name, and any id. */
+  /** Checks the position, because a layer's name or ID could also be "all". */
   get #isAll(): boolean {
     return this.selectDropDown.selectedIndex === 0
   }
@@ -80,7 +80,7 @@ export default class FilterEditor extends Control {
     const { filterTextBox: box } = this
     const pattern = patternOf(box.value)
     box.ariaInvalid = String(pattern === undefined)
-    // Until the text is a pattern again, the last one holds.
+    // While the text isn't a valid pattern, the last one still applies.
     if (pattern === undefined) return
     this.#pattern = pattern
     this.#update()
@@ -92,7 +92,7 @@ export default class FilterEditor extends Control {
   }
 }
 
-/** Null for no text, undefined for what isn't a pattern. */
+/** Returns null for an empty text, and undefined for an invalid pattern. */
 function patternOf(text: string): RegExp | null | undefined {
   try {
     return text ? new RegExp(text, 'i') : null

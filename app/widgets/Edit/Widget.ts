@@ -24,26 +24,26 @@ import layersToEdit from './layersToEdit'
 import type texts from './nls/strings.json'
 import { goneFrom, nameOf } from './utils'
 
-/** Milliseconds: whoever opened the widget has ended by then. */
+/** Milliseconds to wait, so that the code that opened the widget can finish first. */
 const moment = 1
 
-/** Adds features to the layers of the map, changes and deletes them. While it is active, clicks on the map are its own. */
+/** Adds, changes, and deletes features of the map's layers. While it is active, it takes the map's clicks. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-edit'
   static override defaults = defaults
 
   declare config: EditConfig
   editor: Editor | null = null
-  /** Shows what is edited in the place of the map's own pop-ups. */
+  /** Replaces the map's own pop-up, and shows the feature that is being edited. */
   editPopup!: Popup
   /** The layers that features can be added to. */
   _layerObjectsParaForTempaltePicker: FeatureLayer[] = []
-  /** There once the editor is. */
+  /** Resolves when the editor has been created. */
   _createOverDef: Promise<void> = Promise.resolve()
   #hold: Handle | null = null
-  /** Until there is an editor, clicks do nothing. */
+  /** The widget's hold on the map's clicks. Clicks do nothing until there is an editor. */
   #clicks: Clicks | null = null
-  /** What the map and its texts are given back when the widget closes. */
+  /** Undoes the changes to the map and its texts when the widget closes. */
   #changes: Handle | null = null
   #filter: FilterEditor | null = null
   #gone = make('p', 'gone', { role: 'status', hidden: true })
@@ -66,7 +66,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     this._createOverDef = new Promise((resolve) => {
       void this.load(infos, (layerInfos) => {
-        // Who went on to another tool meanwhile has the map's clicks there.
+        // If the user has started another tool in the meantime, that tool keeps the map's clicks.
         if (!areClicksTaken(map, this.wantedAt)) this.widgetManager?.activateWidget(this)
         this.#createEditor(layerInfos)
         resolve()
@@ -102,8 +102,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onNormalize(): void {
     this.resize()
-    // On a phone, whoever unfolds it is back at it, unless another tool still has the taps once the panels made room,
-    // or they were at one beside it.
+    // On phones, expanding the widget activates it again, unless another tool still has the map's clicks after the
+    // panels have moved, or the active widget is in the same panel.
     setTimeout(() => {
       const { widgetManager, map } = this
       if (!appInfo.isRunInMobile || this.destroyed || this.state !== 'opened' || areClicksTaken(map)) return
@@ -115,20 +115,20 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.resize()
   }
 
-  /** Edits the feature that a click on the map has hit. */
+  /** Edits the feature that the user clicked on the map. */
   reClickMap(event: PopupEvent): void {
     const time = this.editor ? performance.now() : this.wantedAt
     void this._createOverDef.then(() => {
       const { editor, map } = this
       if (!editor || (areClicksTaken(map, time) && !editor.isAtWork)) return
-      // It may have been open all the time, with another tool at work.
+      // The widget may have been open while another tool was active.
       this.widgetManager?.activateWidget(this)
       editor._enableMapClickHandler()
       map.onClick(event as unknown as MapPointerEvent)
     })
   }
 
-  /** Clicks on the map are the editor's, and the map's window shows what it edits. */
+  /** Takes the map's clicks for the editor, and replaces the map's pop-up. */
   disableWebMapPopup(): void {
     if (this.#hold) return
     this.#clicks = takeClicks(this.map, () => handles(), { node: this.domNode })
@@ -136,7 +136,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.editor?._enableMapClickHandler()
   }
 
-  /** Whoever has used another tool on the map goes on here with the next click; one on what was chosen keeps that. */
+  /**
+   * After another tool was used on the map, any click in the widget resumes editing. If that click is on the selected
+   * template or drawing tool, it stays selected.
+   */
   #return(event: MouseEvent): void {
     const { editor } = this
     if (!this.#hold || !editor || editor.isAtWork) return
@@ -204,8 +207,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /**
-   * Layers may be hidden or shown while somebody edits. Nothing is drawn on one that isn't seen; one that the editor
-   * doesn't know yet joins it once nothing is under way.
+   * Updates the editor when layers are hidden or shown. If a layer is hidden, its template is deselected. New layers
+   * are added as soon as no template is selected and no pop-up is open.
    */
   #followLayers(layerInfos: LayerInfos, known: LayerInfo[], picker: TemplatePicker): Handle {
     const { map, config, editPopup } = this
@@ -222,7 +225,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         this.#createEditor(layerInfos)
       } else picker.update()
     }
-    // Whoever tells of it may not be done.
+    // Wait until the code that fired the event has finished.
     const followSoon = () => {
       clearTimeout(timer)
       timer = window.setTimeout(follow)
@@ -243,7 +246,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       .filter((layer) => layer.getEditCapabilities().canCreate)
     const picker = new TemplatePicker({
       featureLayers: this._layerObjectsParaForTempaltePicker,
-      // They may have been chosen on another map.
+      // The layers may have been configured for another map.
       emptyMessage: layerInfos?.length && !layers.length ? this.nls.noLayers : undefined,
       grouping: true,
       rows: 'auto',
@@ -254,7 +257,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return picker
   }
 
-  /** Whoever draws is told of snapping, and sees no labels in the way. */
+  /** Adds a hint about snapping to the drawing instructions, and hides labels that would be in the way. */
   #changeMap(): Handle {
     const { pressStr, ctrlStr, snapStr } = this.nls
     const key = copyKey === 'Meta' ? '⌘' : ctrlStr
@@ -266,7 +269,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  /** Every inspector gets the way out, and room. */
+  /** Adds a close button to a new attribute inspector, and makes room for it. */
   #dress({ attributeInspector }: Editor): void {
     const onclick = () => this.editPopup.close()
     const button = make('button', 'atiButton closeButton', {
@@ -275,7 +278,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       onclick,
     })
     attributeInspector.deleteBtn.domNode.after(button)
-    // Fields for fingers are higher.
+    // Fields are taller on touch screens.
     this.editPopup.resize(500, matchMedia('(pointer: coarse)').matches ? 560 : 251)
   }
 }

@@ -19,7 +19,7 @@ afterEach(() => map?.destroy())
 const idsOf = (configured?: LayerEntry[]) =>
   layersToEdit(configured, map, layerInfos).map(({ featureLayer }) => featureLayer.id)
 
-test('offers what can be seen and edited: all of it, what is configured, or nothing', () => {
+test('offers visible, editable layers: all if the list is empty, the configured ones, or none without a list', () => {
   expect(idsOf([])).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
   expect(idsOf()).toEqual([])
   map.getLayer('signs')!.hide()
@@ -33,13 +33,13 @@ test('offers what can be seen and edited: all of it, what is configured, or noth
   expect(entries).toEqual(before)
 })
 
-test('says that its layers are those of another map', async () => {
+test('shows a message if none of the configured layers is on the map', async () => {
   const layerInfos = [{ featureLayer: { id: 'elsewhere' } }]
   const { domNode } = await openWidget('Edit', { map, config: { editor: { layerInfos } } })
   await expect.poll(() => domNode.textContent).toContain('no layers that you can edit with this tool')
 })
 
-test('shows the fields that are configured, in their order, else those of the web map', () => {
+test('shows the configured fields in their order, otherwise those of the web map', () => {
   const popupFields = (layerInfos.getLayerInfoByTopLayerId('requests')!.getPopupInfo() as PopupInfo)
     .fieldInfos!
   const [first, second, third] = popupFields as [FieldEntry, FieldEntry, FieldEntry]

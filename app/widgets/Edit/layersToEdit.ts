@@ -7,7 +7,7 @@ import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { FieldEntry, LayerEntry } from './EditConfig'
 import { getFieldInfosFromWebmap } from './utils'
 
-/** What can be edited now of what is configured; of an empty list, every layer that lets itself be edited. */
+/** The configured layers that can be edited now. An empty list stands for all layers that support editing. */
 export default function layersToEdit(
   configured: LayerEntry[] | undefined,
   map: CorvaneMap,
@@ -26,7 +26,7 @@ export default function layersToEdit(
   })
 }
 
-/** The top of the map first. */
+/** From the top of the map to the bottom. */
 function allLayers(map: CorvaneMap, layerInfos: LayerInfos): LayerEntry[] {
   return [...map.graphicsLayerIds].reverse().flatMap((id) => {
     const layer = map.getLayer(id) as Partial<FeatureLayer> | undefined
@@ -55,7 +55,7 @@ function completed(entry: LayerEntry, id: string | undefined, layerInfos: LayerI
   }
 }
 
-/** Who configured a field without saying whether it is seen leaves that to the web map. */
+/** If the configuration doesn't say whether a field is visible, the web map decides. */
 function isShown({ visible, isEditable }: FieldEntry, known?: FieldEntry): boolean {
   if (visible !== undefined) return visible || !!isEditable
   return !known || !!(isEditable || known.isEditable || known.visible)

@@ -6,11 +6,11 @@ import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerEntry } from './EditConfig'
 
 export interface WebMapField extends PopupFieldInfo {
-  /** Whether the service takes new values; missing for what isn't a field of the layer. */
+  /** Whether the service accepts new values. Missing if this isn't a field of the layer. */
   isEditableOnLayer?: boolean
 }
 
-/** The fields of a layer's pop-up as the web map has them, for the caller to change; null where it has none. */
+/** Copies the fields of a layer's pop-up from the web map, or returns null if it has none. */
 export function getFieldInfosFromWebmap(layerId: string, layerInfos: LayerInfos): WebMapField[] | null {
   const info = layerInfos.getLayerInfoByTopLayerId(layerId)
   const { fieldInfos } = (info?.getPopupInfo() ?? {}) as PopupInfo
@@ -22,7 +22,7 @@ export function getFieldInfosFromWebmap(layerId: string, layerInfos: LayerInfos)
   })
 }
 
-/** What was stored for layers that this map doesn't have, whether their services answer or not. */
+/** The stored settings of layers that this map doesn't have. Layers whose service is unavailable don't count. */
 export function goneFrom(map: CorvaneMap, stored: LayerEntry[] = []): LayerEntry[] {
   const layers = editedLayers(stored, map)
   return stored.filter((_, index) => layers[index] === undefined)

@@ -10,7 +10,7 @@ import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
 import type texts from './nls/strings.json'
 
-/** Settings pages show editors, too, with a bundle of their own; it has the texts that they need there. */
+/** Settings pages also show editors, but pass their own texts, which include only those that the editors need there. */
 export type EditorTexts = Partial<typeof texts> &
   Pick<
     typeof texts,
@@ -29,24 +29,24 @@ export type EditorTexts = Partial<typeof texts> &
     | 'Yards'
   >
 
-/** What the manager hands a new editor. */
+/** What the manager passes to a new editor. */
 export interface EditorArguments extends Pick<WidgetOptions, 'style'> {
   param: GPParamConfig
-  /** "widget" where a value for the task is given, "setting" where the parameter is configured. */
+  /** "widget" to enter a value for the task, or "setting" to configure the parameter. */
   context: 'widget' | 'setting'
-  /** Not on settings pages. */
+  /** Missing on settings pages. */
   widgetUID?: string
   config?: GPWidgetConfig
-  /** Not on settings pages. */
+  /** Missing on settings pages. */
   appConfig?: Partial<LiveAppConfig>
   map: CorvaneMap
   nls: EditorTexts
   editorManager: typeof editorManager
-  /** The parameter's default value, for editors that begin with it. */
+  /** The parameter's default value, for editors that start with it. */
   value?: unknown
-  /** What is shown in the place of an editor. */
+  /** The text to show instead of an editor. */
   message?: string
-  /** For drawing. */
+  /** Options for drawing: this one and those that follow. */
   types?: CommonType[]
   showClear?: boolean
   pointSymbol?: MapSymbol | null
@@ -54,7 +54,7 @@ export interface EditorArguments extends Pick<WidgetOptions, 'style'> {
   polygonSymbol?: MapSymbol | null
 }
 
-/** Edits one parameter: its value for the task, or on a settings page what is stored of it. */
+/** Edits one parameter: its value for the task, or its configuration on a settings page. */
 export default class BaseEditor extends Control<{ change: [] }> {
   declare param: GPParamConfig
   declare context: EditorArguments['context']
@@ -75,29 +75,29 @@ export default class BaseEditor extends Control<{ change: [] }> {
     applyWidgetOptions(this, { style })
   }
 
-  /** How screen readers call the field. */
+  /** The field's name for screen readers. */
   protected get label(): string {
     return this.param.label || this.param.name
   }
 
-  /** In the form that is stored as the parameter's default value, and that the editor begins with. */
+  /** Returns the value in the form in which it is stored as the parameter's default value. */
   getValue(): unknown {
     return undefined
   }
 
-  /** Marks what can't be read, and fails with words for the user. */
+  /** Marks invalid input, and throws an error with a message for the user. */
   reportValidity(): void {}
 
-  /** What the task gets; null where there is nothing. Fails with words for the user, and stops when told to. */
+  /** Returns the value for the task, or null if there is none. Errors have a message for the user. */
   async getGPValue(_signal?: AbortSignal): Promise<unknown> {
     this.reportValidity()
     return this.getValue() ?? null
   }
 
-  /** Gives a value a JSON form where it has none. */
+  /** Adds `toJson` to a value that doesn't have it. */
   wrapGPValue<T>(value: T): T {
     if (!value || (value as { toJson?: unknown }).toJson) return value
-    // What is written is a value without a JSON form of its own, or writing it would never end.
+    // Return a copy without `toJson`, or serializing it would never end.
     const plain = Array.isArray(value) ? [...value] : typeof value === 'object' ? { ...value } : value
     return Object.assign(Object(value), { toJson: () => plain })
   }
@@ -106,12 +106,12 @@ export default class BaseEditor extends Control<{ change: [] }> {
     return Promise.resolve(value)
   }
 
-  /** Hears the value of the input that this one follows. */
+  /** Called with the value of the input that this editor follows. */
   update(_value: unknown): void {}
 
-  /** Empties what the editor shows on the map. */
+  /** Removes what the editor shows on the map. */
   clear?(): void
 
-  /** Leaves the map to others. */
+  /** Stops using the map, so that other tools can. */
   deactivate?(): void
 }

@@ -6,7 +6,7 @@ import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
 import type texts from './nls/strings.json'
 
-/** What the manager hands a new renderer. */
+/** What the manager passes to a new renderer. */
 export interface RendererArguments {
   /** "error" stands for a result that couldn't be shown. */
   param: GPParamConfig | 'error'
@@ -14,11 +14,11 @@ export interface RendererArguments {
   map: CorvaneMap
   nls: typeof texts
   config: GPWidgetConfig
-  /** The map stays where it is: who shows several results goes to all of them. */
+  /** Don't zoom to the result. If there are several, the caller zooms to all of them. */
   keepsView?: boolean
 }
 
-/** Shows one result of the task; what it adds to the map goes with it. */
+/** Shows one result of the task. Destroying it also removes what it added to the map. */
 export default class BaseResultRenderer extends Control {
   declare param: GPParamConfig
   declare widgetUID: string
@@ -36,7 +36,7 @@ export default class BaseResultRenderer extends Control {
     Object.assign(this, { param, widgetUID, map, nls, config })
   }
 
-  /** Has a button export a result where that is allowed. */
+  /** Makes a button export a result, if the configuration allows it. */
   protected offerExport(button: HTMLElement, source: DataSourceOptions): void {
     if (!this.config.showExportButton) return
     button.hidden = false

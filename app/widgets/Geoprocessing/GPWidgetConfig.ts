@@ -4,23 +4,23 @@ import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 
-/** What is known of the service that has the task. */
+/** Information about the service that runs the task. */
 export interface ServerInfo {
-  /** 0 where the service doesn't tell. */
+  /** 0 if the service doesn't report it. */
   currentVersion: number
-  /** The service's address, with a slash at its end. */
+  /** The service's URL, with a slash at the end. */
   url: string
-  /** The service can draw the results of its jobs. */
+  /** Whether the service can draw the results of its jobs. */
   hasResultMapServer: boolean
   supportsUpload: boolean
   /** Megabytes. */
   maxUploadFileSize?: number
 }
 
-/** How the user gives features: drawn, from a layer of the map, from a layer at an address, from a shapefile. */
+/** How the user provides features: by drawing, from a layer of the map, from a layer's URL, or from a shapefile. */
 export type FeatureSetMode = 'draw' | 'layers' | 'url' | 'file'
 
-/** A field as a pop-up or a table shows it. */
+/** A field in a pop-up or a table. */
 export interface ShownField {
   name: string
   alias?: string
@@ -29,18 +29,18 @@ export interface ShownField {
 
 export interface PopupSetting {
   enablePopup: boolean
-  /** With `${FIELD}` for values. */
+  /** Can contain `${FIELD}` placeholders. */
   title: string
-  /** In their order; without any, all. */
+  /** In this order. If empty, all fields are shown. */
   fields: ShownField[]
 }
 
-/** What a service tells of a parameter that takes or gives features or records. */
+/** A service's description of a parameter that consists of features or records. */
 export interface DescribedRecords {
   geometryType?: GeometryTypeName
   spatialReference?: SpatialReferenceJSON
   fields?: (FieldJSON & { visible?: boolean })[]
-  /** The columns of a table that are shown. */
+  /** The table columns to show. */
   output?: { title: string; fields: ShownField[] }
   [key: string]: unknown
 }
@@ -55,42 +55,42 @@ export interface GPParamConfig {
   /** An input is shown unless this is false, an output only if it is true. */
   visible?: boolean
   required?: boolean
-  /** Its form depends on `dataType`; features and records are described here as well. */
+  /** Its form depends on `dataType`. For features and records, it is a `DescribedRecords`. */
   defaultValue?: unknown
   choiceList?: string[] | null
   featureSetMode?: FeatureSetMode
   featureSetUrl?: string
-  /** The features at the address can be looked at on the map. */
+  /** Whether the user can show the features from the URL on the map. */
   showUrlContent?: boolean
-  /** Of features that are drawn or shown as an input. */
+  /** The symbol for input features that are drawn or shown. */
   symbol?: SymbolJSON
-  /** Of features that are a result; without it, plain symbols. */
+  /** The renderer for result features. If missing, they get simple symbols. */
   renderer?: RendererJSON | null
   popup?: PopupSetting
-  /** An editor in the place of the one that fits `dataType`. */
+  /** The editor to use instead of the default one for `dataType`. */
   editorName?: string
-  /** The input whose value this one's editor follows. */
+  /** The input whose value this parameter's editor follows. */
   editorDependParamName?: string
   [key: string]: unknown
 }
 
-/** The widget runs one task; all that it shows follows from this. */
+/** The widget runs one task. These settings determine everything that it shows. */
 export default interface GPWidgetConfig extends Record<string, unknown> {
   taskUrl?: string
-  /** Otherwise the task runs as a job. */
+  /** If false, the task runs as a job. */
   isSynchronous?: boolean
-  /** Milliseconds between two questions about a job. */
+  /** Milliseconds between status requests for a job. */
   updateDelay?: number
   helpUrl?: string
   serverInfo?: ServerInfo
-  /** The service draws the results. */
+  /** Whether the service draws the results. */
   useResultMapServer?: boolean
-  /** Results become layers and tables that other tools can use. */
+  /** Whether results become layers and tables that other tools can use. */
   shareResults?: boolean
   showExportButton?: boolean
-  /** Results may have other fields than the task describes. */
+  /** Whether results can have other fields than the task describes. */
   useDynamicSchema?: boolean
-  /** Names of parameters with features, the one that lies on top first. */
+  /** The names of parameters with features, in the order of their layers from top to bottom. */
   layerOrder?: string[]
   inputParams?: GPParamConfig[]
   outputParams?: GPParamConfig[]

@@ -58,7 +58,7 @@ const job = (jobStatus: string, ...descriptions: string[]) => ({
   messages: descriptions.map((description) => ({ type: 'corvaneJobMessageTypeInformative', description })),
 })
 
-test('without a task there is a notice, and nothing is asked', async () => {
+test('without a task, the widget shows a notice and sends no requests', async () => {
   const asked = toolService({})
   await openWidget('Geoprocessing', { map })
   await expect.element(page.getByText(nls.noToolConfig)).toBeVisible()
@@ -66,7 +66,7 @@ test('without a task there is a notice, and nothing is asked', async () => {
   expect(asked).toEqual([])
 })
 
-test('a service that can’t be read leaves nothing to execute, until it can', async () => {
+test('nothing can be executed until the service’s description has loaded', async () => {
   const described = { name: 'Dig', parameters: [] }
   toolService({ Dig: [{ error: { message: 'Closed today.' } }, described], '': {} })
   await open({ serverInfo: undefined, inputParams: [{ name: 'a', label: 'Depth', dataType: 'GPLong' }] })
@@ -77,7 +77,7 @@ test('a service that can’t be read leaves nothing to execute, until it can', a
   await expect.element(execute).toHaveAttribute('aria-disabled', 'false')
 })
 
-test('tells of the first value that is missing, and runs nothing', async () => {
+test('reports the first missing value, and doesn’t run the task', async () => {
   const asked = toolService({})
   const inputParams = ['First', 'Second'].map((label) => ({
     name: label,
@@ -94,7 +94,7 @@ test('tells of the first value that is missing, and runs nothing', async () => {
   expect(asked).toEqual([])
 })
 
-test('an immediate task shows warnings and then its results in their order, and goes to all of them', async () => {
+test('a synchronous task shows warnings, then its results in the configured order, and zooms to all of them', async () => {
   const message = (kind: string, description: string) => ({
     type: `corvaneJobMessageType${kind}`,
     description,
@@ -115,7 +115,7 @@ test('an immediate task shows warnings and then its results in their order, and 
   })
   await userEvent.click(execute)
   await expect.element(page.getByText('1,234')).toBeVisible()
-  // Reading first tells where the task has moved to.
+  // The first request finds out whether the task has moved.
   expect(asked.map(({ path }) => path)).toEqual(['Dig', 'Dig/execute'])
   expect(asked[1]!.content).toMatchObject({ depth: '7' })
   const output = document.querySelector('.outputs')!
@@ -129,7 +129,7 @@ test('an immediate task shows warnings and then its results in their order, and 
 })
 
 describe('a job', () => {
-  it('tells how far it is, and brings each result to its own place', async () => {
+  it('shows its progress, and puts each result in its place, in whatever order they arrive', async () => {
     let letGo = () => {}
     const held = new Promise<void>((resolve) => (letGo = resolve))
     toolService({
@@ -152,7 +152,7 @@ describe('a job', () => {
     await expect.element(page.getByText('One')).toBeVisible()
   })
 
-  it('that fails has its say, and leaves the way free for the next', async () => {
+  it('shows its messages if it fails, and the user can start another one', async () => {
     const asked = toolService({
       'Dig/submitJob': [job('Failed', 'Began.', 'Hit a rock.'), { error: { message: 'No spade.' } }],
     })
@@ -167,7 +167,7 @@ describe('a job', () => {
     expect(asked.filter(({ path }) => path === 'Dig/submitJob')).toHaveLength(2)
   })
 
-  it('is cancelled at the service, too, even before that has told its name', async () => {
+  it('is also canceled on the service, even if its ID isn’t known yet', async () => {
     const asked = toolService({
       'Dig/submitJob': () => new Promise((resolve) => setTimeout(resolve, 50, job('Submitted'))),
       'Dig/jobs/j1': job('Executing'),
@@ -186,7 +186,7 @@ describe('a job', () => {
     }
   })
 
-  it('keeps nobody who cancels it before a slow service has taken it, and is stopped then', async () => {
+  it('can be canceled before a slow service has accepted it, and is later canceled there, too', async () => {
     let take = (_: object) => {}
     const asked = toolService({
       'Dig/submitJob': () => new Promise<object>((resolve) => (take = resolve)),
@@ -200,7 +200,7 @@ describe('a job', () => {
     await vi.waitUntil(() => asked.at(-1)!.path === 'Dig/jobs/j1/cancel')
   })
 
-  it('is not asked about any more once the widget is gone, and its results don’t come late', async () => {
+  it('is no longer polled after the widget is destroyed, and late results are ignored', async () => {
     const asked = toolService({
       'Dig/submitJob': job('Succeeded'),
       'Dig/jobs/j1/results/Holes': () => new Promise((resolve) => setTimeout(resolve, 30, resultOf('Holes'))),
@@ -215,7 +215,7 @@ describe('a job', () => {
     expect(map.getLayer('triedHoles')).toBeUndefined()
   })
 
-  it('shows pictures of its service in their order where that can draw, and tables as tables', async () => {
+  it('shows images from its service in the configured order if the service can draw, and tables as tables', async () => {
     const pictures = ['R1', 'R2', 'R3'].map((name) => ({
       name,
       label: name,
@@ -240,13 +240,13 @@ describe('a job', () => {
     expect(map.layerIds.filter((id) => id.startsWith('tried'))).toEqual(['triedR3', 'triedR2', 'triedR1'])
     expect(widget.resultLayers.map(({ id }) => id).sort()).toEqual(['triedR1', 'triedR2', 'triedR3'])
     await vi.waitUntil(() => map.extent.getWidth() < 1000)
-    // The service of this test has no picture to give.
+    // The mock service has no images.
     await expect.poll(() => page.getByRole('button', { name: 'Try again' }).length).toBe(3)
     await expect.element(page.getByText(nls.drawnOnMap)).not.toBeInTheDocument()
   })
 })
 
-test('a task that found nothing says so', async () => {
+test('a task that finds nothing shows a message', async () => {
   const kinds = ['GPFeatureRecordSetLayer', 'GPRecordSet']
   const outputParams = kinds.map((dataType) => ({ name: dataType, label: dataType, dataType, ...shown }))
   const value = { geometryType: 'corvaneGeometryPoint', fields: [{ name: 'A' }], features: [] }
@@ -258,7 +258,7 @@ test('a task that found nothing says so', async () => {
   await expect.element(page.getByText(nls.drawnOnMap)).not.toBeInTheDocument()
 })
 
-test('every kind of value can be read, and none of them does harm', async () => {
+test('every type of value is readable, and scripts in values never run', async () => {
   const kinds: [string, unknown, string][] = [
     ['GPString', '<b>Bold</b><script>alert(1)</script>', 'Bold'],
     ['GPBoolean', false, 'false'],

@@ -16,7 +16,7 @@ const signal = new AbortController().signal
 
 afterEach(() => vi.restoreAllMocks())
 
-test('results lie above inputs until somebody orders them', () => {
+test('results are above inputs by default', () => {
   const config = { outputParams, inputParams }
   const order = new LayerOrderUtil(config)
   expect(config).toMatchObject({ layerOrder: ['A', 'B', 'C', 'I', 'L'] })
@@ -36,7 +36,7 @@ const note = (id: string) => ({
   featureSet: { geometryType: 'corvaneGeometryPoint', features: [] },
 })
 
-test('each order of arrival ends in the configured one, below the notes of the map', async () => {
+test('layers end up in the configured order below the map notes, in whatever order they are added', async () => {
   const operationalLayers = [
     { id: 'mapNotes_1', title: 'Notes', featureCollection: { layers: [note('low'), note('high')] } },
   ]
@@ -53,7 +53,7 @@ test('each order of arrival ends in the configured one, below the notes of the m
   ]
   for (const arrival of orders) {
     const layers = arrival.map((name) => new GraphicsLayer({ id: `w${name}` }))
-    // All at once, so that each has to wait for the same.
+    // Add all layers at once, so that all of them have to wait for the map's layer model.
     await Promise.all(
       layers.map((layer, index) =>
         new LayerOrderUtil({ outputParams }, map).addLayer(layer, arrival[index]!, 'w', signal),

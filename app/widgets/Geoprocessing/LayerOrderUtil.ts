@@ -6,11 +6,11 @@ import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
 
 /**
- * Keeps the widget's layers of features in the configured order, whichever comes first. The layer of a parameter has
- * the widget's id followed by the parameter's name.
+ * Keeps the widget's feature layers in the configured order, no matter which is added first. The ID of a parameter's
+ * layer is the widget's ID followed by the parameter's name.
  */
 export default class LayerOrderUtil {
-  /** Without a map, it only knows the names. */
+  /** Without a map, only the methods that return names work. */
   constructor(
     private config: GPWidgetConfig | null | undefined,
     private map: CorvaneMap | null = null,
@@ -18,7 +18,7 @@ export default class LayerOrderUtil {
     if (config && !config.layerOrder?.length) config.layerOrder = this.getCandidateParamNames(false)
   }
 
-  /** All parameters with features, or only those that have a layer of their own. */
+  /** The names of all parameters with features, or only of those with their own layer. */
   getCandidateParamNames(orderableOnly: boolean): string[] {
     const { config } = this
     if (!config) return []
@@ -36,7 +36,7 @@ export default class LayerOrderUtil {
     return config && !drawnByService(config) ? this.ordered(featureSetsOf(config.outputParams)) : []
   }
 
-  /** The index among the map's layers of graphics at which a new layer belongs; -1 for on top. */
+  /** The index at which to insert a new layer among the map's graphics layers, or -1 for the top. */
   calculateLayerIndex(paramName: string, widgetUID: string): Promise<number> {
     const { map } = this
     if (!map) throw new Error('The map cannot be null in LayerOrderUtil.calculateLayerIndex')
@@ -46,7 +46,7 @@ export default class LayerOrderUtil {
     return index === undefined ? indexBelowNotes(map) : Promise.resolve(index)
   }
 
-  /** Right below the next layer of the widget that belongs above, or right above the next one that belongs below. */
+  /** The index directly below the widget's next higher layer, or else directly above its next lower one. */
   indexBesideOthers(paramName: string, widgetUID: string): number | undefined {
     const { layerOrder = [] } = this.config ?? {}
     const at = layerOrder.indexOf(paramName)
@@ -61,7 +61,7 @@ export default class LayerOrderUtil {
     return below === undefined ? undefined : below + 1
   }
 
-  /** Adds a layer in its place, unless it isn't wanted any more by the time that this is known. */
+  /** Adds a layer at its place in the order, unless `signal` aborts before that place is known. */
   async addLayer(layer: Layer, paramName: string, widgetUID: string, signal: AbortSignal): Promise<void> {
     const map = this.map!
     let index = -1
@@ -72,7 +72,7 @@ export default class LayerOrderUtil {
       console.warn('Draw result feature set on the top of map')
     }
     if (signal.aborted) return
-    // Meanwhile, others may have come.
+    // Other layers may have been added in the meantime.
     index = this.indexBesideOthers(paramName, widgetUID) ?? index
     map.addLayer(layer, index < 0 ? undefined : index)
   }

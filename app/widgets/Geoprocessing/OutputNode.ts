@@ -10,7 +10,7 @@ const template = `
   <div class="renderer-container" data-attach-point="rendererNode"></div>
 </div>`
 
-/** One result under its label, which stands there while the result is still on its way. */
+/** One result with its label, which already appears while the result is loading. */
 export default class OutputNode extends Control {
   labelNode = this.attached('labelNode')
   resultRenderer: BaseResultRenderer | null = null
@@ -31,7 +31,7 @@ export default class OutputNode extends Control {
     this.domNode.append(make('div', 'note', { textContent }))
   }
 
-  /** Says that the result is on its way, and why it doesn't come, with a way to try again. */
+  /** Shows that the result is loading. If that fails, shows the error and a button to try again. */
   await<Result>(ask: (signal: AbortSignal) => Promise<Result>, show: (result: Result) => void): void {
     void this.load(ask, show, this.attached('rendererNode'))
   }

@@ -11,22 +11,22 @@ export interface Answer {
   messages: GPMessage[]
 }
 
-/** Milliseconds. */
+/** Milliseconds to wait for the service to cancel a job, before the run ends without it. */
 const patience = 2000
 
-/** One run of the task, from its values to its end; it can be given up at any time. */
+/** One run of the task, from collecting its values to its results. It can be canceled at any time. */
 export default class TaskRun {
   #stop = new AbortController()
   #sent: Promise<JobInfo> | null = null
 
   constructor(private gp: Geoprocessor) {}
 
-  /** Aborted when nobody waits for the run any more. */
+  /** Aborts when the run is canceled or its results are no longer needed. */
   get signal(): AbortSignal {
     return this.#stop.signal
   }
 
-  /** What somebody gave up fails at once, whatever it still waits for. */
+  /** Waits for `work`, but rejects as soon as the run is aborted. */
   attend<T>(work: Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
       this.signal.addEventListener('abort', () => reject(this.signal.reason), { once: true })
@@ -41,7 +41,7 @@ export default class TaskRun {
     return { results, messages }
   }
 
-  /** Ends with the job, however that ended; `tell` hears how far it is. */
+  /** Resolves when the job ends, even if it failed. `tell` is called with each status. */
   submitJob(values: Values, tell: (job: JobInfo) => void): Promise<JobInfo> {
     const ended = new Promise<JobInfo>((resolve, reject) => {
       this.#sent = new Promise((takeJob) => {
@@ -55,17 +55,17 @@ export default class TaskRun {
     return this.attend(ended)
   }
 
-  /** Stops the work at the service as well, also that of a job which is still being sent. */
+  /** Also cancels the job on the service, even if the service hasn't accepted it yet. */
   async cancel(): Promise<void> {
     const stopped = this.#sent?.then(({ jobId }) => this.gp.cancelJob(jobId))
     const isSlow = new Promise<true>((resolve) => setTimeout(resolve, patience, true))
-    // Nobody waits for a service to take a job that isn't wanted any more; once it has, it is told.
+    // Don't make the user wait until a slow service accepts the job. It is canceled once that happens.
     if ((await Promise.race([this.#sent, isSlow])) === true) stopped?.catch(console.error)
     else await stopped
     this.leave()
   }
 
-  /** Only waits no more. */
+  /** Stops waiting, but lets the job continue on the service. */
   leave(): void {
     this.#stop.abort()
     void this.#sent?.then(({ jobId }) => this.gp.cancelJobStatusUpdates(jobId))

@@ -34,7 +34,7 @@ interface InputNode extends HTMLElement {
   inputEditor: BaseEditor
 }
 
-/** Runs one task of a geoprocessing service: a form of its inputs, its messages, and its results on the map. */
+/** Runs one task of a geoprocessing service. Shows a form for its inputs, its messages, and its results on the map. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-geoprocessing'
 
@@ -45,7 +45,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   loading!: LoadingIndicator
   inputNodes: InputNode[] = []
   drawTools: BaseEditor[] = []
-  /** Results, and what the task said. */
+  /** Results, and the task's messages. */
   resultNodes: (OutputNode | HTMLElement)[] = []
   /** Results that the service draws. */
   resultLayers: ResultImageLayer[] = []
@@ -79,7 +79,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.#exeNode, 'click', () => this._onExecuteClick())
     this.listen(this.#cancelNode, 'click', () => this.cancelGP())
     this.uniqueID = this.id.replace(/[/.]/g, '_')
-    // Without inputs there is nothing to run.
+    // Nothing can be run until the inputs have been created.
     showDisabled(this.#exeNode, true)
     this.#prepare()
   }
@@ -94,9 +94,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.destroy()
   }
 
-  // The inputs
+  // Inputs
 
-  /** They can only be made once it is known what the service can do. */
+  /** Creates the inputs. They depend on what the service supports, so its description has to load first. */
   #prepare(): void {
     const { config } = this
     const { taskUrl } = config
@@ -135,7 +135,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return Object.assign(node, { param, inputEditor: editor })
   }
 
-  // A run
+  // Running the task
 
   _onExecuteClick(): void {
     if (!this.#exeNode.classList.contains('kesto-state-disabled')) void this.executeGP()
@@ -172,7 +172,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** The values by the names of their parameters. The first that is missing, or can't be had, is told of. */
+  /** Returns the values by parameter name. If any are missing or invalid, reports the first one and returns null. */
   async _getInputValues(signal: AbortSignal): Promise<Record<string, unknown> | null> {
     const { inputNodes, nls } = this
     const answers = await Promise.allSettled(
@@ -195,7 +195,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return values
   }
 
-  /** Stops the work at the service, not only the waiting. */
+  /** Stops the task on the service, too, instead of only ignoring its results. */
   async cancelGP(): Promise<void> {
     const run = this.#run
     if (!run || this.#cancelNode.classList.contains('kesto-state-disabled')) return
@@ -215,13 +215,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.loading.show()
     this.#infoNode.hidden = this.#cancelNode.hidden = false
     this.#tell(text)
-    // What has been read already is not read out again.
+    // Append only new messages, so that screen readers don't repeat the others.
     const list = this.attached('messagesNode')
     list.append(...messages.slice(list.childElementCount).map(lineFor))
     this.#infoNode.scrollTop = this.#infoNode.scrollHeight
   }
 
-  /** What is left to say stands there until the next run. */
+  /** The text, if there is one, stays until the next run. */
   #endWork(text = '', isFailure = false): void {
     const hadFocus = this.#infoNode.contains(document.activeElement)
     this.loading.hide()
@@ -252,7 +252,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#endWork(error.message, true)
   }
 
-  // What comes of it
+  // Results
 
   onExecuteComplete({ results, messages }: Answer): void {
     this.#endWork()
@@ -281,7 +281,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._addMessages(messages.length ? messages : [new GPMessage({ description: readableName(jobStatus) })])
   }
 
-  /** Of a run that went well, only this is worth a word. */
+  /** After a successful run, only warnings and errors are worth showing. */
   #warn(messages: GPMessage[]): void {
     const said = messages.filter(isWarning)
     if (said.length) this._addMessages(said)
@@ -291,7 +291,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return (this.config.outputParams ?? []).filter(({ visible }) => visible === true)
   }
 
-  /** Each result has its place at once, and fills it when it comes. */
+  /** Lists all results at once, and fills in each one when it arrives. */
   #fetchResults(jobId: string): void {
     const { config, map, gp } = this
     const byService = drawnByService(config)
@@ -304,7 +304,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       } else {
         node.await(
           (signal) => abortable(gp.getResultData(jobId, name), signal),
-          // What can't be read is no result.
+          // A result of an unknown type is null.
           (result) => (result ? this.#show(node, result) : node.destroy()),
         )
       }

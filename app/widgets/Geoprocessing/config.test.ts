@@ -20,7 +20,7 @@ test.each([
   ['one that no longer does', '/', { currentVersion: 11 }, undefined, { ...none, currentVersion: 11 }],
   ['one with a map', '?from=a/b', asynchronous, undefined, { ...none, hasResultMapServer: true }],
   ['one without', '', { ...asynchronous, resultMapServerName: '' }, undefined, none],
-])('a service is known by what it tells: %s', async (_, rest, description, upload, expected) => {
+])('finds out what a service supports: %s', async (_, rest, description, upload, expected) => {
   const asked = toolService({
     Dig: { name: 'Dig' },
     'Dig/': { name: 'Dig' },
@@ -36,7 +36,7 @@ test.each([
   expect(asked).toHaveLength((description as { currentVersion?: number }).currentVersion ? 3 : 2)
 })
 
-test('a task begins with a configuration that shows and asks for all it has', async () => {
+test('a new task’s configuration shows all of its parameters', async () => {
   const parameter = (name: string, dataType: string, direction: string, more = {}) => ({
     name,
     displayName: `The ${name}`,
@@ -95,7 +95,7 @@ test('a task begins with a configuration that shows and asks for all it has', as
   expect(() => configOf(task, { serverInfo: config.serverInfo!, useResultMapServer: false })).toThrow('read')
 })
 
-test('results can be shared when there is one to make a layer or a table of', () => {
+test('results can be shared if at least one can become a layer or table', () => {
   const allows = (dataType: string, defaultValue?: unknown) =>
     utils.allowShareResult({ outputParams: [{ name: 'a', dataType, defaultValue }] })
   expect(allows('GPFeatureRecordSetLayer', null)).toBe(false)

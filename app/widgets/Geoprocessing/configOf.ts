@@ -4,7 +4,7 @@ import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
 import utils, { type ParameterDescription, type TaskDescription } from './utils'
 
-/** The configuration that a task begins with, from what its service tells of it. */
+/** Creates the initial configuration of a task from its service's description. */
 export default function configOf(taskUrl: string, description: TaskDescription): GPWidgetConfig {
   const { executionType, parameters, ...rest } = description
   if (!Array.isArray(parameters)) throw new Error(unreadable)
@@ -29,7 +29,7 @@ function paramOf({ displayName, direction, parameterType, ...rest }: ParameterDe
   }
 }
 
-/** Labels are markup, since authors edit them; what a service calls its parameters is none, however it is written. */
+/** Labels can contain HTML from authors, but not from services, so remove all markup, even if it is escaped. */
 function plainName(name: string): string {
   const text = stripHTML(name)
   return text === name ? name : plainName(text)

@@ -1,6 +1,6 @@
 import type GPWidgetConfig from './GPWidgetConfig'
 
-/** Whether results are shown as pictures of the service: also where it was configured, the service may have lost its map. */
+/** Whether the service draws the results. This may be configured although the service no longer supports it. */
 export default function drawnByService({ useResultMapServer, serverInfo }: GPWidgetConfig): boolean {
   return useResultMapServer === true && serverInfo?.hasResultMapServer !== false
 }

@@ -21,7 +21,7 @@ type Caller = { uid?: string } & Pick<EditorArguments, 'config' | 'appConfig'>
 
 const { UnsupportEditor, GeneralEditorWrapperEditor } = simpleEditors
 
-/** By the name that a parameter can ask for. */
+/** Editors by name. A parameter can specify one as its `editorName`. */
 const classes: Record<string, EditorClass> = {
   MultiValueChooser: simpleEditors.MultiValueChooser,
   MultiValueEditor: simpleEditors.MultiValueEditor,
@@ -40,15 +40,15 @@ const classes: Record<string, EditorClass> = {
   SelectFeatureSetFromFile,
 }
 
-/** Editors that are there and not yet destroyed, in the order in which they were made. */
+/** All editors that haven't been destroyed, in the order in which they were created. */
 const live = new Set<BaseEditor>()
 
 let map: CorvaneMap
 let nls: EditorTexts
 
-/** Makes the editors of all parameters, for the widget and for its settings page. */
+/** Creates the editors of all parameters, for the widget and for its settings page. */
 const editorManager = {
-  /** For the editors made from now on. */
+  /** Applies to editors that are created from now on. */
   setMap(value: CorvaneMap): void {
     map = value
   },
@@ -57,7 +57,7 @@ const editorManager = {
     nls = value
   },
 
-  /** Editors that only a settings page needs come with it. */
+  /** The settings page adds the editors that only it needs. */
   addEditors(added: Record<string, EditorClass>): void {
     Object.assign(classes, added)
   },
@@ -119,7 +119,7 @@ const outputEditors: Record<string, string> = {
   GPRecordSet: 'RecordSetEditor',
 }
 
-/** How an output is shown that needs no settings. */
+/** What the settings page shows for outputs without settings. */
 const forms: Record<string, string> = { GPRecordSet: 'table', GPDataFile: 'link', GPRasterDataLayer: 'link' }
 
 function make(name: string, given: EditorArguments): BaseEditor {
@@ -163,7 +163,9 @@ function drawingOf({ defaultValue, symbol }: GPParamConfig): Partial<EditorArgum
   return { showClear: true, types: [kind], ...(symbol && { [`${kind}Symbol`]: fromJson(symbol) }) }
 }
 
-/** Editors follow others of their own widget alone. */
+/**
+ * Connects an editor with the one that it follows, and with those that follow it, if they belong to the same widget.
+ */
 function connect(editor: BaseEditor, name: string): void {
   const { param, widgetUID } = editor
   const isNeighbour = (other: BaseEditor) => other.widgetUID === widgetUID

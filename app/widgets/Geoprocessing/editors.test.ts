@@ -60,7 +60,7 @@ test.each<[Partial<GPParamConfig>, unknown, unknown?]>([
   ],
   [{ dataType: 'GPDate' }, null],
   [{ dataType: 'GPDate', defaultValue: 1_700_000_000_999 }, new Date(1_700_000_000_000)],
-  // In New York, the clock shows this half past one for the second time that day.
+  // In New York, this is 1:30 for the second time that day, because daylight saving time has ended.
   [{ dataType: 'GPDate', defaultValue: 1_699_165_800_000 }, new Date(1_699_165_800_000)],
   [{ dataType: 'GPDate', defaultValue: 'Fri Mar 05 19:04:09 CET 2021' }, new Date('2021-03-05T18:04:09Z')],
   [{ dataType: 'GPMultiValue:GPString', choiceList: ['a', 'b'], defaultValue: ['b'] }, ['b']],
@@ -77,12 +77,12 @@ test.each<[Partial<GPParamConfig>, unknown, unknown?]>([
     { url: 'https://a.example/x%2Cy', format: 'tif' },
   ],
   [{ dataType: 'GPDream' }, null],
-])('%j begins with what is stored, and gives the task its value', async (param, expected) => {
+])('%j: the editor starts with the stored value, and passes it to the task', async (param, expected) => {
   const editor = edit(param)
   const value = await editor.getGPValue()
   const plain = (value as { toJson?(): unknown } | null)?.toJson?.() ?? value
   expect(plain).toEqual(expected)
-  // What a settings page stores is read back.
+  // A new editor can read the value that a settings page stores.
   const stored = editor.getValue()
   if (stored !== undefined && !param.choiceList) {
     const again = edit({ ...param, defaultValue: stored })
@@ -95,18 +95,18 @@ test.each([
   [{ dataType: 'GPFeatureRecordSetLayer' }, 'type GPFeatureRecordSetLayer is not supported for now.'],
   [{ dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'draw' as const }, 'No defaultValue property.'],
   [{ editorName: 'NumberTextBox' }, 'wrong editorName.NumberTextBox'],
-])('%j says what is the matter', (param, text) => {
+])('%j shows why there is no editor', (param, text) => {
   expect(edit(param).domNode.textContent).toBe(text)
 })
 
-test('what is no number is refused with words, not taken for none', async () => {
+test('an invalid number causes an error message, and doesn’t count as empty', async () => {
   const editor = edit({ dataType: 'GPLong', defaultValue: 1.5 })
   await expect(editor.getGPValue()).rejects.toThrow('whole number')
   await userEvent.fill(page.getByRole('textbox'), '2')
   expect(await editor.getGPValue()).toBe(2)
 })
 
-test('records are filled in by hand or with what was copied', async () => {
+test('records can be typed or pasted', async () => {
   const fields = [
     { name: 'ID', type: 'corvaneFieldTypeOID' },
     { name: 'STREET', alias: 'Street', type: 'corvaneFieldTypeString' },
@@ -130,7 +130,7 @@ test('records are filled in by hand or with what was copied', async () => {
   })
 })
 
-test('records that a task begins with go as they are, but for what somebody changes', async () => {
+test('a task’s default records are sent unchanged, except for the values that the user edits', async () => {
   const fields = [
     { name: 'ID', type: 'corvaneFieldTypeOID' },
     { name: 'STREET', alias: 'Street', type: 'corvaneFieldTypeString' },
@@ -150,7 +150,7 @@ test('records that a task begins with go as they are, but for what somebody chan
   expect(await editor.getGPValue()).toEqual({ fields, features: changed })
 })
 
-test('an address of a raster is checked at once, however long it is', () => {
+test('validating the URL of a raster is fast, even if it is very long', () => {
   const url = `https://a.example/${'a/'.repeat(40)}..`
   const start = performance.now()
   const cases = {
@@ -171,7 +171,7 @@ describe('a file', () => {
   const pick = (name: string) =>
     userEvent.upload(document.querySelector('[type=file]')!, new File(['a'], name))
 
-  it('is sent as soon as it is picked, and the last one counts', async () => {
+  it('is uploaded as soon as the user selects it, and the last successful upload counts', async () => {
     let letGo = () => {}
     const slow = new Promise<void>((resolve) => (letGo = resolve))
     const item = (itemID: string) => ({ success: true, item: { itemID } })
@@ -187,7 +187,7 @@ describe('a file', () => {
     const editor = edit({ dataType: 'GPDataFile', defaultValue: 'itemID:' })
     await pick('slow.csv')
     await vi.waitUntil(() => sent().length)
-    // Reading first tells where the service has moved to.
+    // The first request finds out whether the service has moved.
     expect(asked.map(({ path }) => path)).toEqual([service.slice(0, -1), 'uploads/upload'])
     await pick('fast.csv')
     letGo()
@@ -205,7 +205,7 @@ describe('a file', () => {
     expect(await editor.getGPValue()).toMatchObject({ itemID: 'again' })
   })
 
-  it('has a field of its own in each editor', () => {
+  it('has a separate input in each editor', () => {
     edit({ dataType: 'GPDataFile' })
     edit({ dataType: 'GPDataFile' })
     const ids = [...document.querySelectorAll('[type=file]')].map(({ id }) => id)
@@ -220,7 +220,7 @@ describe('features', () => {
   }
   const place = new Point(1, 2, 102100)
 
-  it('that are drawn go as a set of one kind, which knows where it is', async () => {
+  it('drawn by the user are sent as a feature set with its geometry type and coordinate system', async () => {
     const map = await openWebMap({ baseMap: {} })
     editorManager.setMap(map)
     const config = { inputParams: [{ ...param, name: 'a' }] }
@@ -240,7 +240,7 @@ describe('features', () => {
     map.destroy()
   })
 
-  it('of an address come whole, in the system that the task wants; none are needed', async () => {
+  it('from a URL can be shown on the map, and an empty URL is allowed', async () => {
     const map = await openWebMap({ baseMap: {} })
     editorManager.setMap(map)
     const before = map.graphicsLayerIds.length
@@ -264,7 +264,7 @@ describe('features', () => {
   })
 })
 
-test('an address goes as a record, and follows the layer that is chosen elsewhere', async () => {
+test('editors that follow a layer adopt its URL or fields, and send the URL as a record', async () => {
   const map = await openWebMap({ baseMap: {} })
   const url = `${inject('services')}/server/rest/services/World/FeatureServer`
   const layers = [0, 1].map((id) => new FeatureLayer(`${url}/${id}`))
@@ -294,7 +294,7 @@ test('an address goes as a record, and follows the layer that is chosen elsewher
   map.destroy()
 })
 
-test('an editor follows another one of its own widget alone', async () => {
+test('an editor only follows editors of the same widget', async () => {
   const map = await openWebMap({ baseMap: {} })
   editorManager.setMap(map)
   const leader = { name: 'leader', dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'layers' as const }

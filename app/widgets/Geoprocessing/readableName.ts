@@ -1,6 +1,6 @@
 import { escapeHTML } from 'toolkit/template'
 
-/** Markup for a name that services use, such as "corvaneJobExecuting": people see what it says, "Executing". */
+/** Returns HTML for a service's name, such as "corvaneJobExecuting", of which only "Executing" is visible. */
 export default function readableName(name: string): string {
   return escapeHTML(name).replace(/^corvane(Job)?(?=[A-Z])/, '<span hidden>$&</span>')
 }

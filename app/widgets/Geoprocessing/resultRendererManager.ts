@@ -14,7 +14,7 @@ import readableName from './readableName'
 import renderers from './resultrenderers/simpleResultRenderers'
 import webAddress from './webAddress'
 
-/** A layer that shows a result as its service draws it. */
+/** A layer that shows a result drawn by the service. */
 export interface ResultImageLayer extends Layer {
   _pfb_type?: string
 }
@@ -24,9 +24,9 @@ type Options = { uid: string } & Pick<RendererArguments, 'config' | 'keepsView'>
 let map: CorvaneMap
 let nls: typeof texts
 
-/** Chooses how a result is shown. */
+/** Creates the control that shows a result. */
 const resultRendererManager = {
-  /** For the renderers made from now on. */
+  /** Applies to renderers that are created from now on. */
   setMap(value: CorvaneMap): void {
     map = value
   },
@@ -35,7 +35,7 @@ const resultRendererManager = {
     nls = value
   },
 
-  /** Fails for a result that can't be shown; "error" in the parameter's place says so. */
+  /** Throws an error if the result can't be shown. Pass "error" instead of the parameter to show an error message. */
   createResultRenderer(
     param: RendererArguments['param'],
     value: ParameterValue | ResultImageLayer | null,
@@ -62,7 +62,7 @@ function isImageLayer(value: ParameterValue | ResultImageLayer | null): value is
   return (value as ResultImageLayer | null)?._pfb_type === 'OrluneDynamicMapServiceLayer'
 }
 
-/** Markup for a value; none for a kind that isn't known. */
+/** Returns HTML for a value, or undefined if its type is unknown. */
 function messageFor(dataType: string, value: unknown): string | undefined {
   if (dataType === 'GPMultiValue:GPFeatureRecordSetLayer') return undefined
   const [, element] = /^GPMultiValue:?(.*)$/.exec(dataType) ?? []

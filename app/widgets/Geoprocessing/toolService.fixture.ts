@@ -10,8 +10,8 @@ interface Asked {
 type Answer = object | ((asked: Asked) => object | Promise<object>)
 
 /**
- * Answers what is asked of a geoprocessing service by the path below it, an answer's list in turn; all else goes to the
- * real services. Gives what was asked.
+ * Mocks a geoprocessing service. `answers` has the response for each path below the service, or a list of responses to
+ * return in turn. Other requests go to the real services. Returns the recorded requests.
  */
 export default function toolService(answers: Record<string, Answer | Answer[]>): Asked[] {
   const asked: Asked[] = []

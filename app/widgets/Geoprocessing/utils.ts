@@ -4,14 +4,14 @@ import type BaseEditor from './BaseEditor'
 import type GPWidgetConfig from './GPWidgetConfig'
 import type { DescribedRecords, GPParamConfig, ServerInfo } from './GPWidgetConfig'
 
-/** A parameter as a service describes it. */
+/** A service's description of a parameter. */
 export interface ParameterDescription extends Omit<GPParamConfig, 'label' | 'visible' | 'required'> {
   displayName?: string
   direction?: string
   parameterType?: string
 }
 
-/** A task as its service describes it, and what is known of the service. */
+/** A service's description of a task, with information about the service. */
 export interface TaskDescription extends Record<string, unknown> {
   executionType?: string
   helpUrl?: string
@@ -41,7 +41,7 @@ const utils = {
     return { ...task, serverInfo, useResultMapServer: serverInfo.hasResultMapServer }
   },
 
-  /** Whether there is a result that can become a layer or a table of the map. */
+  /** Whether any result can become a layer or table of the map. */
   allowShareResult({ outputParams = [] }: GPWidgetConfig): boolean {
     return outputParams.some(
       ({ dataType, defaultValue }) =>
@@ -51,7 +51,7 @@ const utils = {
     )
   },
 
-  /** From now on the editor's value comes as a promise, whatever its own way. */
+  /** Makes an editor's `getValue` return a promise. */
   promisifyGetValue(editor: Pick<BaseEditor, 'getValue'>): void {
     const getValue = editor.getValue.bind(editor)
     editor.getValue = async () => getValue()
@@ -59,16 +59,16 @@ const utils = {
 }
 export default utils
 
-/** The address of a task's service, with a slash at its end. */
+/** The URL of a task's service, with a slash at the end. */
 export function serviceUrlOf(taskUrl: string): string {
   return urlToObject(taskUrl)
     .path.replace(/\/+$/, '')
     .replace(/[^/]*$/, '')
 }
 
-/** Only who reads learns where a service has moved to: what is sent to its old address gets lost on the way. */
+/** Requests a description to find out whether the service has moved, because a redirect loses a posted form. */
 export async function followMove(url: string, signal: AbortSignal): Promise<void> {
-  // What lies below it has moved along.
+  // Everything below this path has moved with it.
   const place = url.replace(/\/+$/, '')
   await readDescription(place, { signal, disableIdentityLookup: true }).catch(() => null)
 }

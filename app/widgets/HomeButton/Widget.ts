@@ -5,7 +5,7 @@ import type { LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import type texts from './nls/strings.json'
 
-/** A button on the map that returns it to where the application begins. */
+/** A button on the map that returns it to the initial extent. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-homebutton'
 
@@ -14,7 +14,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override startup(): void {
     super.startup()
     const { map } = this
-    // Before the control's own, so that the moves of a return come before its success.
+    // Listen before the control is created, so that "extent-change" arrives here before "home".
     this.own(map.on('extent-change', () => this.onExtentChange()))
     const configured = this.appConfig.map.mapOptions?.extent
     const extent = configured ? new Extent(configured) : (map._initialExtent ?? map.extent)
@@ -34,7 +34,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.domNode.classList.remove('inHome')
   }
 
-  /** The user may have sent the map elsewhere while it was returning. */
+  /** Marks the map as home, unless the user moved it elsewhere while it was returning. */
   onHome(event?: HomeEvent): void {
     if (event?.error || (event?.extent && !this.map.isAt(event.extent, false, true))) return
     this.domNode.classList.add('inHome')

@@ -60,7 +60,7 @@ async function open(map: CorvaneMap, more: object = {}) {
 
 const resultOf = (control: ImageServiceMeasure) => control.measureResultStringDiv!.textContent
 
-it('measures between two clicks, in the unit chosen last, and leaves the map as it was', async () => {
+it('measures between two clicks, converts the result to another unit, and restores the map when closed', async () => {
   const map = await mapOf(pictures)
   const { widget, control, press } = await open(map)
   const stands = () => [map.isPan, map.showInfoWindowOnClick, map.graphics.graphics.length]
@@ -75,7 +75,7 @@ it('measures between two clicks, in the unit chosen last, and leaves the map as 
   control.measureToolbar!.setLinearUnit('corvaneFeet')
   await expect.poll(() => resultOf(control)).toMatch(/^Distance: 32\d\.\d+ \(±1\.74\) Feet/)
 
-  // In three dimensions where there are three.
+  // The checkbox turns on measuring in 3D.
   widget.domNode.querySelector<HTMLInputElement>('[type=checkbox]')!.click()
   expect(resultOf(control)).toBe('')
   await new Promise((resolve) => setTimeout(resolve, 500))
@@ -86,7 +86,7 @@ it('measures between two clicks, in the unit chosen last, and leaves the map as 
   expect(widget.domNode.querySelector('[aria-pressed=true]')).toBeNull()
 })
 
-it('says what failed and tries again, and ignores what comes after its end', async () => {
+it('shows an error with a way to try again, and ignores responses after it is deactivated', async () => {
   const map = await mapOf(pictures)
   const { control, press } = await open(map)
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -109,7 +109,7 @@ it('says what failed and tries again, and ignores what comes after its end', asy
   expect(resultOf(control)).toBe('')
 })
 
-it('shows results in the pop-up, which takes the drawing with it', async () => {
+it('can show results in the pop-up, and removes the drawing when the pop-up closes', async () => {
   const map = await mapOf(pictures)
   const displayOperations = ['corvaneMensurationCentroid', 'corvaneMensurationPoint3D']
   const { control, press, widget } = await open(map, { displayMeasureResultInPopup: true, displayOperations })
@@ -129,7 +129,7 @@ it('shows results in the pop-up, which takes the drawing with it', async () => {
   await expect.poll(() => map.infoWindow.domNode.textContent).toMatch(/Z : \d{3}\.\d\d/)
 })
 
-it('says that nothing can be measured where no layer is made for it', async () => {
+it('shows a message if no layer supports measurement', async () => {
   const map = await mapOf(layer('heights', 'Aerial', 'Heights'))
   const { widget, control } = await open(map, { layerTitle: 'Another' })
   expect(widget.domNode.textContent).toContain('no image layer that supports measurement')
@@ -143,7 +143,7 @@ it('says that nothing can be measured where no layer is made for it', async () =
   expect(page.getConfig()).toEqual(stored)
 })
 
-it('measures on a layer that joins the map later', async () => {
+it('measures on a layer that is added to the map later', async () => {
   const map = await mapOf(pictures)
   const late = map.getLayer('pictures')!
   map.removeLayer(late)
@@ -154,7 +154,7 @@ it('measures on a layer that joins the map later', async () => {
   expect(widget.domNode.textContent).not.toContain('no image layer that supports measurement')
 })
 
-it('its settings bring back what was saved', async () => {
+it('the settings page preserves what was saved', async () => {
   const map = await mapOf(layer('heights', 'Heights', 'Heights'), pictures, {
     ...pictures,
     id: 'b',
@@ -188,38 +188,43 @@ it('its settings bring back what was saved', async () => {
 it.each([
   ['Away', 'away', 'Away'],
   ['Gone', 'gone', ''],
-])('its settings keep the layer "%s", with its operations', async (layerTitle, layerId, shown) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  const away = {
-    ...pictures,
-    id: 'away',
-    title: 'Away',
-    url: pictures.url.replace('/server/', '/switch/status:503/server/'),
-  }
-  const map = await mapOf(pictures, away)
-  const stored = {
-    ImageMeasurement: {
-      layerTitle,
-      layerId,
-      layerUrl: away.url,
-      displayMeasureResultInPopup: false,
-      linearUnit: 'corvaneYards',
-      angularUnit: 'corvaneDURadians',
-      areaUnit: 'corvaneAres',
-      displayOperations: ['corvaneMensurationPoint'],
-    },
-  }
-  const page = await openSetting<Setting>('ImageMeasurement', { map, config: structuredClone(stored) })
-  await expect.poll(() => page._hasSupportedLayer).toBe(true)
-  await expect.poll(() => page.mapLayerSelect.selectedOptions[0]?.text).toBe(shown)
-  expect(page.getConfig()).toEqual(stored)
-  if (shown) return
-  expect(page.domNode.textContent).toContain('Not on this map: Gone')
-  page.domNode.querySelector<HTMLElement>('[data-attach-point=goneNode] button')!.click()
-  expect(page.getConfig()).toMatchObject({ ImageMeasurement: { layerTitle: 'Aerial', layerId: 'pictures' } })
-})
+])(
+  'the settings page keeps the layer "%s" and its operations, although it isn’t available',
+  async (layerTitle, layerId, shown) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    const away = {
+      ...pictures,
+      id: 'away',
+      title: 'Away',
+      url: pictures.url.replace('/server/', '/switch/status:503/server/'),
+    }
+    const map = await mapOf(pictures, away)
+    const stored = {
+      ImageMeasurement: {
+        layerTitle,
+        layerId,
+        layerUrl: away.url,
+        displayMeasureResultInPopup: false,
+        linearUnit: 'corvaneYards',
+        angularUnit: 'corvaneDURadians',
+        areaUnit: 'corvaneAres',
+        displayOperations: ['corvaneMensurationPoint'],
+      },
+    }
+    const page = await openSetting<Setting>('ImageMeasurement', { map, config: structuredClone(stored) })
+    await expect.poll(() => page._hasSupportedLayer).toBe(true)
+    await expect.poll(() => page.mapLayerSelect.selectedOptions[0]?.text).toBe(shown)
+    expect(page.getConfig()).toEqual(stored)
+    if (shown) return
+    expect(page.domNode.textContent).toContain('Not on this map: Gone')
+    page.domNode.querySelector<HTMLElement>('[data-attach-point=goneNode] button')!.click()
+    expect(page.getConfig()).toMatchObject({
+      ImageMeasurement: { layerTitle: 'Aerial', layerId: 'pictures' },
+    })
+  },
+)
 
-it('measures on the layer that was chosen, under whatever title', async () => {
+it('measures on the configured layer, even if its title has changed', async () => {
   const others = [{ ...pictures, title: 'Last year' }, layer('next', 'Aerial', 'Heights')]
   const { control } = await open(await mapOf(...others), { layerId: 'pictures', layerUrl: pictures.url })
   expect(control.layer!.id).toBe('pictures')

@@ -16,7 +16,7 @@ export interface ImageMeasurementConfig extends Record<string, unknown> {
     >
 }
 
-/** Measures in the pictures of one of the map's layers: places, distances, areas, and how high things are. */
+/** Measures locations, distances, areas, and heights in the images of one of the map's layers. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-ImageMeasurement'
   static override defaults = defaults
@@ -24,7 +24,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override name = 'ImageMeasurement'
   declare config: ImageMeasurementConfig
   declare defaults: typeof defaults
-  /** There once its layer has loaded. */
+  /** Null until its layer has loaded. */
   imageServiceMeasureWidget: ImageServiceMeasure | null = null
 
   private isPrepared = false
@@ -37,7 +37,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const found = id ? this.map.getLayer(id) : undefined
     this.measureOn(found)
     if (!id || found) return
-    // A layer joins the map when its service answers, which may be late.
+    // A layer is added to the map when its service responds, which can take a while.
     const handle = this.own(
       this.map.on('layer-add', ({ layer }) => {
         if (layer.id !== id) return
@@ -47,7 +47,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** The last of the map's layers with that very title. */
+  /** The ID of the last layer with exactly this title. */
   _getLayerId(title: string): string | undefined {
     return measuredLayer(this.map, { layerTitle: title })?.id
   }

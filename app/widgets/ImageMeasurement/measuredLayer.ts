@@ -2,14 +2,16 @@ import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
 import findStoredLayers from 'kesto/findStoredLayers'
 
-/** What is stored of the layer. */
+/** What is stored about the layer. */
 export interface MeasuredLayer {
   layerTitle?: string
   layerId?: string
   layerUrl?: string | null
 }
 
-/** What the web map has for the layer; where its title is all that is known, the last of that very title. */
+/**
+ * Finds the configured layer in the web map. If only a title is stored, it's the last layer with exactly that title.
+ */
 export default function measuredLayer(
   { itemInfo }: CorvaneMap,
   { layerTitle: title, layerId: id, layerUrl: url }: MeasuredLayer = {},

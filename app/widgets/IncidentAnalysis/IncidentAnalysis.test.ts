@@ -100,7 +100,7 @@ test.each<[string, Geometry]>([
   ['a point', oslo],
   ['a line', line],
   ['an area', area],
-])('tells around %s far from the equator what the service says of that ground', async (_, place) => {
+])('finds the same features around %s as the service, even far from the equator', async (_, place) => {
   const widget = await open()
   await widget.setIncident(place)
   await type('30')
@@ -129,7 +129,7 @@ test.each<[string, Geometry]>([
   expect(panel().textContent).toContain(`Kilometers: ${nearest}`)
 })
 
-test('a whole country is an incident, and the page goes on meanwhile', async () => {
+test('a whole country can be an incident, and the page stays responsive', async () => {
   const widget = await open()
   const countries = new QueryTask(`${services}/server/rest/services/World/MapServer/2`)
   const where = "NAME = 'Norway'"
@@ -145,11 +145,11 @@ test('a whole country is an incident, and the page goes on meanwhile', async () 
   expect(panel().textContent).toContain('Kilometers: 0')
 })
 
-test('on a map with lengths of its own, a filtered layer is asked about the ground that is drawn', async () => {
+test('on a map in another projection, a filtered layer is queried with the buffer that is drawn', async () => {
   const summary: TabConfig = {
     type: 'summary',
     layers: 'Cities',
-    // A layer of areas may have been replaced by one of points.
+    // The layer may have had polygons, not points, when the area was configured.
     advConfig: { fields: (['count', 'area'] as const).map((type) => ({ type, expression: 'OBJECTID' })) },
   }
   const near: TabConfig = { type: 'proximity', layers: 'Cities', label: 'Around' }
@@ -168,7 +168,7 @@ test('on a map with lengths of its own, a filtered layer is asked about the grou
   await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe(String(count + 1))
   expect(panel().textContent).toContain('Dallas')
 
-  // Who leaves cities out on the map has them left out here, in each tab.
+  // Cities that are filtered out on the map are left out in each tab, too.
   const model = await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
   const layer = (await model.find({ title: 'Cities' })!.getLayerObject()) as FeatureLayer
   layer.narrow("NAME = 'Dallas'")
@@ -177,12 +177,12 @@ test('on a map with lengths of its own, a filtered layer is asked about the grou
   await expect.poll(figures).toEqual(['1', '0'])
 })
 
-test('an average of small numbers has its decimals', async () => {
+test('the average of small numbers has decimals', async () => {
   const fields = ['PRIORITY', 'OLDER'].map((expression) => ({ type: 'avg' as const, expression }))
   const requests: TabConfig = { type: 'summary', layers: 'Citizen Requests', advConfig: { fields } }
   const widget = await open({ tabs: [requests] }, 'demonstration')
   const layer = widget.map.getLayer('requests') as FeatureLayer
-  // Other tests add some meanwhile.
+  // Other tests add requests at the same time.
   layer.setDefinitionExpression('OBJECTID <= 300')
   await widget.setIncident(widget.map.extent.getCenter())
   const { geometry } = widget.buffer!
@@ -190,11 +190,11 @@ test('an average of small numbers has its decimals', async () => {
   const sum = features.reduce((all, { attributes }) => all + (attributes['PRIORITY'] as number), 0)
   await userEvent.click(tab('Citizen Requests'))
   await expect.poll(() => Number(figures()[0])).toBeCloseTo(sum / features.length, 2)
-  // A field that the layer has lost comes to nothing, not to 0.
+  // A field that the layer no longer has shows a dash, not 0.
   expect(figures()[1]).toBe('–')
 })
 
-test('the ground around an incident is seen beside a small panel', async () => {
+test('the map shows the whole buffer, without a small panel covering any of it', async () => {
   const widget = await open()
   const { map } = widget
   const isSeen = () => map.showsAllOf(widget.buffer!.geometry!.getExtent()!)
@@ -210,7 +210,7 @@ test('the ground around an incident is seen beside a small panel', async () => {
   await expect.poll(isSeen).toBe(true)
 })
 
-test('the weather is that of the incident now, in degrees, and says what failed', async () => {
+test('the weather is requested for the incident’s latitude and longitude, updated regularly, and requested again after an error', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
   performance.clearResourceTimings()
@@ -245,7 +245,7 @@ test.each([
   expect(weatherSign('113', expected).file).toBe(expected ? 'sunny_night.png' : 'sunny.png')
 })
 
-test('nothing that was overtaken or cleared shows', async () => {
+test('late responses for a previous or cleared incident are ignored', async () => {
   const late = world(`${services}/switch/late:0,900`)
   const widget = await open({}, late)
   const allAnswered = followRequests()
@@ -261,7 +261,7 @@ test('nothing that was overtaken or cleared shows', async () => {
   expect(panel().textContent).toBe('No incidents identified.')
 })
 
-test('no part of a sum is taken for the whole', async () => {
+test('if part of the data fails to load, no sum is shown', async () => {
   const widget = await open()
   await widget.setIncident(oslo)
   const answer = () => new Response('{"error":{"code":500,"message":"Out of order"}}')
@@ -278,7 +278,7 @@ test('no part of a sum is taken for the whole', async () => {
   await expect.poll(figures).toHaveLength(4)
 })
 
-test('a tab tells of all the layers that it names, or which of them isn’t there', async () => {
+test('a tab covers all of its layers, and names the missing ones', async () => {
   const both = 'Cities, Countries'
   const count = [{ type: 'count', expression: 'OBJECTID' }] as never
   const tabs: TabConfig[] = [
@@ -304,13 +304,13 @@ test('a tab tells of all the layers that it names, or which of them isn’t ther
   expect(inCountries).toBeGreaterThan(0)
   await expect.poll(figures).toEqual([String(inCities! + inCountries!)])
   const text = () => panel().textContent
-  // What has no part in a sum is named beside it.
+  // Layers that can't be part of the sum are named next to it.
   expect(text()).toContain('The layer “Picture” can’t be reached.')
   await userEvent.click(tab('Gone'))
   const failure = 'The layer “Lakes” can’t be reached.'
   await expect.poll(text).toContain(failure)
   expect(panel().querySelectorAll('.IMTcolRec')).toHaveLength(1)
-  // A part would be taken for the whole.
+  // A partial sum would look like the total.
   await userEvent.click(tab('No sum'))
   await expect.poll(text).toContain(failure)
   expect(figures()).toEqual([])
@@ -318,7 +318,7 @@ test('a tab tells of all the layers that it names, or which of them isn’t ther
   await expect.poll(text).toContain('The layer “Picture” can’t be reached.')
 })
 
-test('of several layers with one title, a tab tells of the one that it was set up at, once', async () => {
+test('if several layers have the same title, a tab uses the one that it was set up for, and counts it once', async () => {
   const countries = `${services}/server/rest/services/World/MapServer/2`
   const layerAt = (number: number, id: string) => ({
     id,
@@ -355,7 +355,7 @@ test('of several layers with one title, a tab tells of the one that it was set u
   await expect.element(page.getByText('The layer “Places” can’t be reached.')).toBeVisible()
   await userEvent.click(tab('Silent'))
   await expect.element(page.getByText('The layer “Sights” can’t be reached.')).toBeVisible()
-  // The only one of that title that is left lies elsewhere.
+  // The only remaining layer with that title has another URL.
   for (const name of ['Replaced', 'Next']) {
     await userEvent.click(tab(name))
     await expect.poll(() => panel().textContent).toContain('another layer with the same name: Ports')
@@ -363,7 +363,7 @@ test('of several layers with one title, a tab tells of the one that it was set u
   }
 })
 
-test('of a layer that fails, the others’ features are shown all the same, and it can be asked again', async () => {
+test('if one layer fails, the features of the others still appear, and the user can try again', async () => {
   const both = 'Cities, Countries'
   const widget = await open({
     tabs: [
@@ -390,7 +390,7 @@ test('of a layer that fails, the others’ features are shown all the same, and 
   expect(panel().textContent).not.toContain('can’t be reached')
 })
 
-test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {
+test('a layer that is still loading doesn’t look empty, and is searched once it has loaded', async () => {
   const letCome = holdRequests(/\/switch\//)
   const widget = await open({}, world(`${services}/switch/late:0`))
   await widget.setIncident(oslo)
@@ -400,7 +400,7 @@ test('a layer that is late is not taken for an empty one, and is looked at when 
   await expect.poll(figures).toHaveLength(4)
 })
 
-test('sums that were slow are there after another try', async () => {
+test('slow sums appear after the user tries again', async () => {
   const widget = await open()
   const letCome = holdRequests(/\/query/)
   await widget.setIncident(oslo)
@@ -415,7 +415,7 @@ test('sums that were slow are there after another try', async () => {
   expect(figures()).toHaveLength(4)
 })
 
-test('without a buffer the tabs say so, also after they had one', async () => {
+test('tabs show a message if there is no buffer, even if there was one before', async () => {
   const widget = await open()
   await widget.setIncident(oslo)
   await userEvent.click(tab('Towns'))
@@ -428,7 +428,7 @@ test('without a buffer the tabs say so, also after they had one', async () => {
   }
 })
 
-test('a distance is typed as people type', async () => {
+test('the distance can be typed with a decimal comma, and is limited to the configured range', async () => {
   const widget = await open({ bufferRange: { minimum: 5, maximum: 20 } })
   const box = page.getByRole('textbox')
   await userEvent.fill(box, '')
@@ -447,7 +447,7 @@ test('a distance is typed as people type', async () => {
   expect(widget.distance.value).toBe(5)
 })
 
-test('an incident comes back in another unit and another coordinate system, once', async () => {
+test('a stored incident is restored once, in the current unit and coordinate system', async () => {
   const first = await open({ distanceUnits: 'miles' })
   await first.setIncident(oslo)
   await type('10')
@@ -464,13 +464,13 @@ test('an incident comes back in another unit and another coordinate system, once
   await third.setIncident(oslo)
   const leave = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
   leave()
-  // The browser's Back brings the same page again.
+  // The browser's Back button restores the same page.
   third._clear()
   leave()
   expect((await open()).incident).toBeNull()
 })
 
-test('what was drawn before somebody signed in is theirs alone', async () => {
+test('an incident drawn before the user signs in is restored only for that user', async () => {
   onTestFinished(() => IdentityManager.destroyCredentials())
   const ann = { server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' }
   const leave = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
@@ -489,7 +489,7 @@ test('what was drawn before somebody signed in is theirs alone', async () => {
   await expect.poll(() => second.incident).toBeTruthy()
 })
 
-test('an incident isn’t left without a question where the browser keeps none', async () => {
+test('the browser asks before leaving the page if it can’t store the incident', async () => {
   const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
   const widget = await open()
   await widget.setIncident(oslo)
@@ -504,7 +504,7 @@ test('an incident isn’t left without a question where the browser keeps none',
   full.mockRestore()
 })
 
-test('a hidden layer is seen as long as its tab is, also when the widget opens again', async () => {
+test('a hidden layer is visible while its tab is, even after the widget is reopened', async () => {
   const widget = await open()
   const { map } = widget
   const model = await LayerInfos.getInstance(map, map.itemInfo)
@@ -520,7 +520,7 @@ test('a hidden layer is seen as long as its tab is, also when the widget opens a
   await expect.poll(() => layer.isVisible()).toBe(true)
 })
 
-test('the configuration stays as it was, and the map gets all back', async () => {
+test('destroying the widget leaves the configuration and the map as they were before', async () => {
   const config = { tabs: structuredClone(tabs), enableRouting: true }
   const widget = await open(config)
   const { map } = widget
@@ -535,7 +535,7 @@ test('the configuration stays as it was, and the map gets all back', async () =>
 test.each([
   ['offers', {}, true],
   ['doesn’t offer', { visible: false }, false],
-])('%s the way when the application’s directions are %o', async (_, more, isOffered) => {
+])('%s routing if the application’s directions widget has %o', async (_, more, isOffered) => {
   const directions = { id: 'way', name: 'Directions', uri: 'widgets/Directions/Widget', ...more }
   const widget = await openWidget<Widget>('IncidentAnalysis', {
     map: await openWebMap(world()),
@@ -545,7 +545,7 @@ test.each([
   expect(widget.config.enableRouting).toBe(isOffered)
 })
 
-test('a pop-up offers its feature as the incident, and nothing when it tells of none', async () => {
+test('a pop-up offers to use its feature as the incident, if it has one', async () => {
   const widget = await open()
   const popup = widget.map.infoWindow as Popup
   const link = document.querySelector<HTMLElement>('.set-as-incident')!

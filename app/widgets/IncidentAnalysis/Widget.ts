@@ -2,7 +2,7 @@ import IncidentWidget from 'kesto/incident/IncidentWidget'
 import { analysis } from 'kesto/incident/twins'
 import defaults from './config.json'
 
-/** Tells what an incident touches. */
+/** Analyzes what is around an incident. */
 export default class Widget extends IncidentWidget {
   static override baseClass = 'kesto-widget-IMT'
   static override twin = analysis

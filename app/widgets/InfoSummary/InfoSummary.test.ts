@@ -49,10 +49,10 @@ async function countIn({ extent }: CorvaneMap, layer: string, where = '1=1'): Pr
 const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
 const traffic = '/server/rest/services/Transportation/Traffic/MapServer'
 
-test('the figures are those of what the map shows, after any row of pans and filters', async () => {
+test('the counts match what the map shows, after any series of pans and filters', async () => {
   const map = await openWebMap('control-room')
   const layer = map.getLayer('requests') as FeatureLayer
-  // Other tests add some meanwhile; the first ones stay.
+  // Other tests add requests at the same time, but the first ones stay.
   const isOpen = "OBJECTID <= 400 AND STATUS <> 'done'"
   layer.setDefinitionExpression(isOpen)
   await open(stored.layerInfos!, {}, map)
@@ -61,7 +61,7 @@ test('the figures are those of what the map shows, after any row of pans and fil
   const shown = () => figures('requests', 'traffic_1', 'traffic_0')
   const first = await expected(isOpen)
   await vi.waitFor(() => expect(shown()).toEqual(first))
-  // Each begins while the one before it is on its way.
+  // Each pan starts while the previous one is still in progress.
   await Promise.all([map.panBy(0.4, 0), map.panBy(0, 0.03), map.panBy(-0.6, 0.2)])
   await vi.waitFor(async () => expect(shown()).toEqual(await expected(isOpen)))
   expect(shown()).not.toEqual(first)
@@ -70,7 +70,7 @@ test('the figures are those of what the map shows, after any row of pans and fil
   await vi.waitFor(async () => expect(shown()).toEqual(await expected(isNew)))
 })
 
-test('closing leaves layers, sublayers and symbols as they were', async () => {
+test('closing the panel restores layers, sublayers, and symbols', async () => {
   const map = await openWebMap('control-room')
   await LayerInfos.getInstance(map, map.itemInfo)
   const service = map.getLayer('traffic') as OrluneDynamicMapServiceLayer
@@ -100,7 +100,7 @@ test('closing leaves layers, sublayers and symbols as they were', async () => {
   const clusters = map.layers.find(({ id }) => id.startsWith('requests_'))!
   await userEvent.click(page.getByRole('button', { name: 'Collisions in 2025' }))
   expect(service.visibleLayers.filter((id) => id >= 0)).toEqual([1])
-  // Another tool's work isn't the panel's to undo.
+  // The panel must not undo the changes of other tools.
   map.getLayer('buses')!.hide()
   for (let turn = 0; turn < 3; turn++) {
     widget.setState('closed')
@@ -115,7 +115,7 @@ test('closing leaves layers, sublayers and symbols as they were', async () => {
   }
 })
 
-test('of two panels that draw a layer, whichever closes first, none leaves its symbol behind', async () => {
+test('if two panels change a layer’s symbol, closing them in any order restores it', async () => {
   const map = await openWebMap('control-room')
   const model = await LayerInfos.getInstance(map, map.itemInfo)
   const layer = map.getLayer('requests') as FeatureLayer
@@ -132,7 +132,7 @@ test('of two panels that draw a layer, whichever closes first, none leaves its s
   map.destroy()
 })
 
-test('the application remembers the layers as they were before the panel opened', async () => {
+test('the application stores the visibility that layers had before the panel opened', async () => {
   const state = AppStateManager.getInstance({ id: 'panel-test' })
   state.setRawAppConfig({ map: { itemId: 'control-room' } } as AppConfig)
   const map = await openWebMap('control-room')
@@ -152,7 +152,7 @@ test('the application remembers the layers as they were before the panel opened'
   expect(await remembered()).toEqual([false, true, false])
 })
 
-test('a collection is read once, and each of its layers gets its own features', async () => {
+test('a feature collection is requested once, and each of its layers gets its own features', async () => {
   const collection = (...counts: number[]) => ({
     layers: counts.map((count) => ({
       layerDefinition: { name: 'Places', geometryType: 'corvaneGeometryPoint', objectIdField: 'OBJECTID' },
@@ -176,7 +176,7 @@ test('a collection is read once, and each of its layers gets its own features', 
   const records = [line('a_0', 'a'), line('a_1', 'a'), line('b')]
   const widget = await open(records, { refreshEnabled: true, refreshInterval: '0' }, map)
   await vi.waitFor(() => expect(figures('a_0', 'a_1', 'b')).toEqual(['1', '2', '3']))
-  // No interval is no reason to ask without end.
+  // An interval of 0 must not cause endless requests.
   expect(getItem).not.toHaveBeenCalled()
   Object.assign(items, { a: collection(4, 5), b: collection(0) })
   await page.getByRole('button', { name: 'a_0' }).click()
@@ -187,7 +187,7 @@ test('a collection is read once, and each of its layers gets its own features', 
   expect(getItem.mock.calls.map(([id]) => id)).toEqual(['a', 'b'])
 })
 
-test('clusters follow the map from where they were drawn, and open what they stand for', async () => {
+test('clusters are redrawn after the map has moved far enough, and a click shows their features', async () => {
   const { map } = await open([recordOf('requests')])
   const clusters = () =>
     map.layers.find(({ id }) => id.startsWith('requests_')) as unknown as { graphics: Graphic[] } | undefined
@@ -211,7 +211,7 @@ test('clusters follow the map from where they were drawn, and open what they sta
   await expect.element(page.getByText(`1 of ${several.attributes['Count']}`)).toBeVisible()
 })
 
-test('clusters stay until all that follows is there, be it nothing', async () => {
+test('clusters stay until new features have loaded, even if there are none', async () => {
   const widget = await open([recordOf('requests')])
   const cluster = await vi.waitFor(() => {
     const layer = widget.layerList[0]!.cluster!
@@ -232,7 +232,7 @@ test('clusters stay until all that follows is there, be it nothing', async () =>
   await expect.poll(() => cluster.graphics).toEqual([])
 })
 
-test('says which layer is missing, and which stream has lost its service', async () => {
+test('shows which layer is missing, and which stream layer has lost its service', async () => {
   const map = await openWebMap('control-room')
   const crews = map.getLayer('crews_0')!
   map.removeLayer(crews)
@@ -247,27 +247,27 @@ test('says which layer is missing, and which stream has lost its service', async
   buses._drew()
   await expect.element(failure).not.toBeInTheDocument()
 
-  // What somebody has switched off stays off when a layer comes at last.
+  // A layer that the user turned off stays off when another one finishes loading late.
   const shown = () => page.getByRole('button', { pressed: true }).elements().length
   await userEvent.click(page.getByRole('button', { name: 'Buses in service' }))
   expect([shown(), buses.visible]).toEqual([0, false])
   map.addLayer(crews)
   await expect.element(page.getByText('not available')).not.toBeInTheDocument()
   expect([shown(), buses.visible]).toEqual([1, false])
-  // One that is taken away has no figure any more.
+  // A layer that has been removed from the map no longer has a count.
   map.removeLayer(crews)
   await expect.element(page.getByText('not available')).toBeVisible()
   expect([shown(), buses.visible]).toEqual([0, false])
 })
 
-test('on another map it sums up the same layers and says which aren’t there', async () => {
+test('on another map, it counts the same layers and shows which are missing', async () => {
   const map = await openWebMap('control-room')
   const server = `${services}/server/rest/services`
   const of = (id: string, layer: string, url: string) => ({ id, layer, label: layer, url, symbolData: {} })
   await open(
     [
       of('known-there-by-this', 'Citizen Requests', `${services}${requests}`),
-      // The map calls another layer that.
+      // On this map, another layer has this ID.
       of('traffic_1', 'Houses', `${server}/Planning/LandAndBuildings/MapServer/1`),
       of('lamps', 'Street Lamps', `${server}/PublicSpace/FeatureServer/2`),
     ],
@@ -288,7 +288,7 @@ test('on another map it sums up the same layers and says which aren’t there', 
   )
 })
 
-test('markup of a configuration shows, without what could do harm', async () => {
+test('HTML in the configuration is shown, but without scripts', async () => {
   const svg = '<svg width="45" height="45"><circle r="9" onclick="alert(1)"></circle></svg>'
   const record = { ...recordOf('crews'), label: '<b>Crews</b><img src="x" onerror="alert(1)">' }
   const symbolData = { icon: null }

@@ -25,10 +25,10 @@ import LiveFigures from './js/LiveFigures'
 import ThemeColorManager from './js/ThemeColorManager'
 import type texts from './nls/strings.json'
 
-/** Makes the ids of cluster layers differ from those of all others. */
+/** Distinguishes the IDs of cluster layers from all others. */
 const UNIQUE_APPEND_VAL_CL = '_infoSummaryClusters'
 
-/** Lists layers with the number of their features in what the map shows, always up to date. */
+/** Lists layers, with a live count of the features that the map shows. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-InfoSummary'
   static override defaults = defaults
@@ -40,9 +40,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   themeColorManager: ThemeColorManager | null = null
 
   private model: LayerInfos | null = null
-  /** What the widget takes of the map while it is open. */
+  /** Undoes the widget's changes to the map when it closes. */
   private taken: Handle | null = null
-  /** What it takes of the page's room then. */
+  /** The room on the page that the widget uses while it is open. */
   private standing: Handle | null = null
   private figures: LiveFigures | null = null
   private note = this.own(new FailureNote(this.nls, this.attached('failuresNode')))
@@ -54,7 +54,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._updatePanelHeader()
     this.note.on('tryAgain', () => this.figures?.refreshLayers())
     this.listen(window, 'resize', () => this.standing && this.setPosition(this.position))
-    // After a phone was turned, what stands at the map's sides comes a moment later.
+    // After a phone is rotated, panels at the sides of the map move a moment later.
     const map = document.getElementById(kestoConfig.mapId)
     if (map) this.watchSize(() => this.standing && isNarrow() && this.standBelowMap(), map)
     this.own({ remove: () => this._clearList() })
@@ -73,7 +73,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       (model) => {
         this.model = model
         this._createPanelUI(this.config.layerInfos ?? [])
-        // Some services answer late, and somebody may take a layer away.
+        // Some services respond late, and layers can be removed.
         this.own(model.on('layerInfosChanged', () => this.listAnew(model)))
         this.own(model.on('layerInfosIsShowInMapChanged', () => this.showStates()))
         if (this.state !== 'closed') this.takeMap()
@@ -98,12 +98,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (reason === 'styleChange' && style) this.themeColorManager?.setStyle(style)
   }
 
-  // Its place
+  // Position
 
-  /** Stands at the trailing end of the map, as the theme has room for it; on a phone, in the half below the map. */
+  /** Places the panel at the trailing edge of the map, where the theme has room. On phones, it takes the lower half. */
   override setPosition(position: Position, container?: HTMLElement | string): void {
     const column = room.placeOf('column')
-    // It is no higher than what is above its end.
+    // The style sheet limits the panel's height by this, so that it doesn't cover what is below it.
     this.domNode.style.setProperty('--below', `${column?.bottom || 0}px`)
     if (isNarrow()) this.standBelowMap()
     else if (column) super.setPosition(column)
@@ -117,7 +117,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private takeRoom(): void {
     const { standing } = this
-    // The map's new size has the widget placed again before this is done.
+    // Reset this first: the map's new size calls `setPosition` again before this method has finished.
     this.standing = null
     standing?.remove()
     if (isNarrow()) {
@@ -127,7 +127,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     } else this.standing = room.lieOver(this.domNode)
   }
 
-  // What stands in it
+  // Content
 
   _updatePanelHeader(): void {
     const { displayPanelIcon, mainPanelIcon, mainPanelText } = this.config
@@ -162,7 +162,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._createPanelUI(records)
     if (!isOpen) return
     this.takeMap()
-    // What somebody has switched off stays off when another layer comes.
+    // Layers that the user turned off stay off when another one is added.
     for (const entry of this.layerList) if (off.includes(entry.record)) this._toggleLayer(entry)
   }
 
@@ -175,7 +175,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.note.clear()
   }
 
-  /** Says which layer isn't there, unless it is still on its way, or somebody has taken it off the map. */
+  /** Lists a layer as missing, unless it is still loading or was removed from the map. */
   private listMissing({ id, parentLayerID, label, layer }: LayerRecord): void {
     const { webMapResponse, itemInfo } = this.map
     const { errors = [] } = (webMapResponse ?? {}) as Partial<WebMapResponse>
@@ -218,7 +218,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return layer
   }
 
-  // While it is open
+  // While the panel is open
 
   private takeMap(): void {
     if (this.taken) return
@@ -263,7 +263,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 }
 
-/** A page that is as wide as a phone's. */
+/** Whether the page is as narrow as on a phone. */
 function isNarrow(): boolean {
   return window.innerWidth <= 470
 }

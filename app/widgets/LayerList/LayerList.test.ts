@@ -31,7 +31,7 @@ afterEach(() => {
 
 interface Given {
   config?: LayerListConfig
-  /** Elements of attribute tables in the application. */
+  /** The application's attribute table widgets. */
   tables?: object[]
 }
 
@@ -87,10 +87,10 @@ const items = (menu: HTMLElement) =>
     .map((item) => `${item.ariaDisabled ? 'no ' : ''}${item.getAttribute('itemId')}`)
 const choose = (menu: HTMLElement, key: string) => userEvent.click(menu.querySelector(`[itemId="${key}"]`)!)
 
-test('switches layers, follows others who do, and tells what is off with its parent', async () => {
+test('turns layers on and off, follows changes by others, and dims layers whose parent is off', async () => {
   const { map } = await open('every-kind')
   const land = map.getLayer('land') as OrluneDynamicMapServiceLayer
-  // On a busy machine some layers join the map late.
+  // On a busy machine, some layers load late.
   await expect.poll(topRows).toHaveLength(11)
   const rows = [...document.querySelectorAll('.layer-row')]
   await userEvent.click(part('land', '.div-content'))
@@ -108,7 +108,7 @@ test('switches layers, follows others who do, and tells what is off with its par
   expect([rowOf('land').ariaChecked, isPale('land_7')]).toEqual(['true', false])
   await userEvent.click(part('land_5', '.checkbox'))
   expect([isPale('land_5'), isPale('land_7'), land.visibleLayers.includes(7)]).toEqual([false, true, false])
-  // All of it in the rows that were there.
+  // The rows were updated, not recreated.
   expect(rows.every((row) => row.isConnected)).toBe(true)
 
   await userEvent.click(part('atlas', '.checkbox'))
@@ -118,7 +118,7 @@ test('switches layers, follows others who do, and tells what is off with its par
   expect(document.querySelector('[aria-expanded="true"]')).toBeNull()
 })
 
-test('a legend is asked for once, when its layer is first unfolded', async () => {
+test('a legend is requested only once, when its layer is first expanded', async () => {
   const { operLayerInfos } = await open('every-kind')
   const draw = vi.spyOn(operLayerInfos!.getLayerInfoById('requests')!, 'drawLegends')
   const legend = () => rowOf('requests').nextElementSibling!.querySelector('.legends-div svg')
@@ -131,7 +131,7 @@ test('a legend is asked for once, when its layer is first unfolded', async () =>
   expect(rowOf('comments').hasAttribute('aria-expanded')).toBe(false)
 })
 
-test('tells what could not be had, and asks again for a legend that failed', async () => {
+test('lists layers that failed to load, and requests a failed legend again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { fetch } = window
   let lost = /legend|CitizenRequests/
@@ -146,19 +146,19 @@ test('tells what could not be had, and asks again for a legend that failed', asy
   await userEvent.click(part('land_4', '.div-content'))
   const legend = rowOf('land_4').nextElementSibling!.querySelector('.legends-div')!
   await expect.poll(() => getComputedStyle(legend, '::before').content).toContain(nls.legendFailed)
-  // The layer stays away: its row would move the others amid a click.
+  // The layer stays unavailable, because its new row would move the others during a click.
   lost = /CitizenRequests/
   for (const _ of ['fold', 'unfold']) await userEvent.click(part('land_4', '.div-content'))
   await expect.poll(() => legend.textContent).toContain('Arterial')
 
-  // The map goes on asking for the layer, too.
+  // The map keeps requesting the layer, too.
   offline.mockRestore()
   window.dispatchEvent(new Event('online'))
   await expect.poll(() => document.querySelector('.missing > li')).toBeNull()
   expect(rowOf('requests').textContent).toContain('Citizen Requests')
 })
 
-test('the keys of a tree go through it, mirrored from right to left', async () => {
+test('keys navigate the tree, mirrored on right-to-left pages', async () => {
   for (const direction of ['ltr', 'rtl'] as const) {
     setDirection(direction)
     const { map } = await open('every-kind')
@@ -180,7 +180,7 @@ test('the keys of a tree go through it, mirrored from right to left', async () =
   }
 })
 
-test('moves layers among their like, with what is unfolded', async () => {
+test('moves layers among those of their type, and keeps them expanded', async () => {
   const { map } = await open('every-kind')
   const before = topRows()
   expect(before.slice(6, 10)).toEqual(['states', 'population', 'land', 'atlas'])
@@ -195,11 +195,11 @@ test('moves layers among their like, with what is unfolded', async () => {
   expect([openMenus(), document.activeElement]).toEqual([[], part('land', '.kesto-icon-btn')])
   await choose(await openMenu('land'), 'movedown')
   expect(topRows()).toEqual(before)
-  // The first picture can't go above the features.
+  // The top image layer can't move above the feature layers.
   expect(items(await openMenu('states'))).toContain('no moveup')
 })
 
-test('each kind of layer has a menu of what can be done with it', async () => {
+test('each type of layer has its own menu items', async () => {
   await open('every-kind', { tables: [{ id: 'table', visible: true }] })
   for (const id of ['land', 'land_5', 'states', 'atlas']) await userEvent.click(part(id, '.div-content'))
   const seen: Record<string, string> = {}
@@ -220,7 +220,7 @@ test('each kind of layer has a menu of what can be done with it', async () => {
   expect([link.href, link.target]).toEqual([`${server}/Planning/LandAndBuildings/MapServer/6`, '_blank'])
 })
 
-test('says why a layer is not on the map, for as long as it is not', async () => {
+test('shows why a layer can’t be drawn, until it can', async () => {
   const { map } = await open('demonstration')
   const land = map.getLayer('land')!
   land._drew(new Error('The service is resting.'))
@@ -232,7 +232,7 @@ test('says why a layer is not on the map, for as long as it is not', async () =>
   expect(rowOf('land').textContent).not.toContain('right now')
 })
 
-test('lists all layers also when somebody has asked what each of them is', async () => {
+test('lists all layers, even if their layer objects have already been requested', async () => {
   const { map, operLayerInfos } = await open('demonstration')
   const count = document.querySelectorAll('[layerTrNodeId]').length
   const read: Promise<unknown>[] = []
@@ -242,7 +242,7 @@ test('lists all layers also when somebody has asked what each of them is', async
   await expect.poll(() => second.domNode.querySelectorAll('[layerTrNodeId]').length).toBe(count)
 })
 
-test('opens one menu at a time, however late the layers answer', async () => {
+test('opens only one menu at a time, even if layers respond late', async () => {
   await open('demonstration')
   const answers: (() => void)[] = []
   const original = PopupMenuInfo.prototype.getDeniedItems
@@ -260,7 +260,7 @@ test('opens one menu at a time, however late the layers answer', async () => {
   expect(openMenus()).toEqual([part(second, '.drop-menu')])
   vi.mocked(PopupMenuInfo.prototype.getDeniedItems).mockRestore()
 
-  // Who switches layers meanwhile keeps it; who goes on in the list doesn't.
+  // Turning layers on or off keeps the menu open, but clicking a row closes it.
   await userEvent.click(part(first, '.checkbox'))
   expect(openMenus()).toHaveLength(1)
   await userEvent.click(part(first, '.div-content'))
@@ -278,7 +278,7 @@ test('opens one menu at a time, however late the layers answer', async () => {
   await openMenu(third)
 })
 
-test('the slider changes the layer while it is dragged, and stays open', async () => {
+test('the transparency slider changes the layer while it is dragged, and stays open', async () => {
   const { map } = await open('demonstration')
   const layer = map.getLayer('projects') as FeatureLayer
   layer.setOpacity(0.4)
@@ -295,7 +295,7 @@ test('the slider changes the layer while it is dragged, and stays open', async (
   expect([slider.offsetHeight, openMenus()]).toEqual([0, [menu]])
 })
 
-test('switches the pop-ups of a layer and opens it in the attribute table', async () => {
+test('turns a layer’s pop-ups on and off, and opens the layer in the attribute table', async () => {
   const { map } = await open('demonstration', { tables: [{ id: 'table' }] })
   const layer = map.getLayer('projects') as FeatureLayer
   const template = layer.infoTemplate
@@ -314,7 +314,7 @@ test('switches the pop-ups of a layer and opens it in the attribute table', asyn
 })
 
 test('zooms to a layer', async () => {
-  // One that nobody adds to: records of other tests lie far away.
+  // Other tests add distant features to most layers, but not to this one.
   const { map } = await open('monuments')
   await map.setLevel(2)
   await choose(await openMenu('monuments-0'), 'zoomto')
@@ -335,7 +335,7 @@ test('lists only the operational layers of a map that was made without a web map
   await expect.poll(() => layers.every((layer) => layer.loaded)).toBe(true)
   place(map, { config: { contextMenu: {} } })
   await expect.poll(topRows).toEqual(['cities of.the: world'])
-  // Nothing to unfold to, and nothing to choose.
+  // There is nothing to expand, and no menu.
   expect(part('cities of.the: world_0', '.kesto-icon-btn').offsetParent).toBeNull()
   expect(rowOf('cities of.the: world_0').hasAttribute('aria-expanded')).toBe(false)
 })

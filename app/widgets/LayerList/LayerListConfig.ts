@@ -1,6 +1,6 @@
 import type { DeniedItem } from './deniedItems'
 
-/** The keys of the menu's items that each switch of the configuration removes. */
+/** The menu items that each option of the configuration turns off. */
 const itemsOfSwitches = {
   ZoomTo: ['zoomto'],
   Transparency: ['transparency'],
@@ -13,13 +13,13 @@ const itemsOfSwitches = {
 export type MenuSwitches = Partial<Record<keyof typeof itemsOfSwitches, boolean>>
 
 export interface LayerListConfig extends Record<string, unknown> {
-  /** Layers unfold to their legend. */
+  /** Whether layers expand to show their legend. */
   showLegend?: boolean
-  /** What the layers' menus offer; without it, everything. */
+  /** The items in the layers' menus. If missing, all are offered. */
   contextMenu?: MenuSwitches
 }
 
-/** Switches that aren't there deny nothing, while one of the others is on. */
+/** Options that are missing don't turn anything off. But if no option is on, there is no menu at all. */
 export function deniedByConfig({ contextMenu = {} }: LayerListConfig): DeniedItem[] {
   const off = Object.entries(itemsOfSwitches).filter(
     ([name]) => contextMenu[name as keyof MenuSwitches] === false,

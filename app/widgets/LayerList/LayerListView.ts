@@ -47,13 +47,13 @@ export default class LayerListView extends Control {
     this.listen(this.domNode, 'click', (event) => this.onClick(event))
     this.listen(this.domNode, 'keydown', (event) => pressInTree(this, event))
     this.listen(this.domNode, 'focusin', ({ target }) => this.makeCurrent(rowOf(target as Element)))
-    // An open menu lies above the page and wouldn't move along.
+    // Close an open menu, because it wouldn't scroll with the list.
     this.listen(document, 'scroll', ({ target }) => this.onScroll(target as Node), { capture: true })
     this.listen(window, 'resize', () => this._hideCurrentPopupMenu())
     this.own(topic.subscribe('/dnd/move/start', () => this._hideCurrentPopupMenu()))
   }
 
-  /** From top to bottom, also those that are folded away. */
+  /** All rows from top to bottom, including collapsed ones. */
   get rows(): LayerRow[] {
     return [...this.domNode.querySelectorAll('.layer-row')].map((node) => controlOf(node) as LayerRow)
   }
@@ -76,7 +76,7 @@ export default class LayerListView extends Control {
     return row
   }
 
-  /** False when the layer can't make one; the list goes on without it. */
+  /** Returns false if the layer can't create a legend. The list then works without it. */
   addLegendNode(layerInfo: LayerInfo, parent: HTMLTableElement): boolean {
     try {
       const legends = layerInfo.createLegendsNode()
@@ -98,7 +98,7 @@ export default class LayerListView extends Control {
     for (const info of layerInfos) this.#rows.get(info)?.followVisibility()
   }
 
-  /** The row that the tab key comes to. */
+  /** Sets the row that the Tab key moves to. */
   makeCurrent(row: LayerRow | undefined): void {
     if (!row || row === this.#current) return
     if (this.#current) this.#current.isCurrent = false
@@ -113,7 +113,7 @@ export default class LayerListView extends Control {
     return info
   }
 
-  /** Goes to a layer's row, or to the first where that is gone. */
+  /** Focuses a layer's row, or the first one if the layer is gone. */
   focus(layerInfo?: LayerInfo): void {
     if (layerInfo) this.makeCurrent(this.#rows.get(layerInfo))
     this.#current?.domNode.focus()
@@ -134,7 +134,7 @@ export default class LayerListView extends Control {
     this._fold(row)
   }
 
-  /** Folds a row or unfolds it; its legend is asked for when it is first seen. */
+  /** Expands or collapses a row. Its legend is requested when it first becomes visible. */
   _fold(row: LayerRow): void {
     if (row.isUnfolded === null) return
     row.isUnfolded = !row.isUnfolded
@@ -144,7 +144,7 @@ export default class LayerListView extends Control {
       row.layerInfo.drawLegends(legends, this.layerListWidget.appConfig.portalUrl)
   }
 
-  /** The box has changed by now; the model's events bring it and the others in line. */
+  /** The checkbox has already changed. Events of the layer model then update it and the others. */
   _onCkSelectNodeClick(row: LayerRow, event: Event): void {
     event.stopPropagation()
     row.layerInfo.setTopLayerVisible(row.isChecked)
@@ -169,7 +169,7 @@ export default class LayerListView extends Control {
     void menu.openDropMenu()
   }
 
-  /** Also one that is still to open. */
+  /** Also cancels a menu that hasn't opened yet. */
   _hideCurrentPopupMenu(): void {
     this.currentPopupMenu?.closeDropMenu()
     this.currentPopupMenu = null
@@ -190,7 +190,7 @@ export default class LayerListView extends Control {
     })
     if (!answer?.closeMenu) return
     menu.closeDropMenu()
-    // A row that was moved has lost it.
+    // A row loses the focus when it is moved.
     if (hadFocus) menu.btnNode.focus()
   }
 
@@ -204,7 +204,7 @@ export default class LayerListView extends Control {
     if (passed) this._exchangeLayerTrNode(id, passed)
   }
 
-  /** The lower one's rows go above the upper one's, as they are. */
+  /** Moves the rows of the lower layer above those of the upper one, without recreating them. */
   _exchangeLayerTrNode(upperId: string, lowerId: string): void {
     const rows = [...this.layerListTable.rows]
     const find = (attribute: string, id: string) => rows.find((row) => row.getAttribute(attribute) === id)

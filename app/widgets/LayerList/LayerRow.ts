@@ -27,13 +27,13 @@ const contentTemplate =
 
 export interface RowOptions {
   layerInfo: LayerInfo
-  /** 0 for the top layers. */
+  /** 0 for top-level layers. */
   depth: number
   layerListWidget: BaseWidget<typeof texts>
   config: LayerListConfig
 }
 
-/** A layer in the list: its own row, and one below it for what it unfolds to. */
+/** A layer in the list: its own row, and one below it for its sublayers or legend. */
 export default class LayerRow extends Control {
   readonly layerInfo: LayerInfo
   readonly menu: PopupMenu
@@ -68,7 +68,7 @@ export default class LayerRow extends Control {
     this.menu.btnNode.tabIndex = -1
   }
 
-  /** The box tells the layer's own state; a pale one is checked in vain, as something above it is off. */
+  /** The checkbox shows the layer's own state. The row is dimmed if a layer above it is off. */
   followVisibility(): void {
     const { layerInfo, checkBox, domNode } = this
     if (!checkBox) return
@@ -77,10 +77,10 @@ export default class LayerRow extends Control {
     domNode.classList.toggle('parent-hidden', layerInfo.parentLayerInfo?.isShowInMap() === false)
   }
 
-  /** Says why the map lacks the layer, for as long as it does. */
+  /** Shows why the layer can't be drawn, until it can. */
   private followDrawing(sentence: string): void {
     const { layerObject, originOperLayer } = this.layerInfo
-    // What is drawn in one picture with others is told at the service's own row; a group may be a mere description.
+    // If layers are drawn in one image, the service's row shows the error. Some groups are only descriptions.
     if (isPlaceholder(layerObject) || originOperLayer.wms || !('on' in layerObject)) return
     const show = () => {
       const { drawingError, isIncomplete, visible } = layerObject
@@ -105,7 +105,7 @@ export default class LayerRow extends Control {
     this.checkBox?.boxNode.click()
   }
 
-  /** Folded or not; null where there is nothing to unfold. */
+  /** Whether the row is expanded, or null if it has nothing to expand. */
   get isUnfolded(): boolean | null {
     const { ariaExpanded } = this.domNode
     return ariaExpanded === null ? null : ariaExpanded === 'true'
@@ -115,7 +115,7 @@ export default class LayerRow extends Control {
     this.domNode.ariaExpanded = String(isUnfolded)
   }
 
-  /** The row whose keys are heard, and which the tab key comes to. */
+  /** The current row handles the keyboard, and the Tab key moves to it. */
   set isCurrent(isCurrent: boolean) {
     this.domNode.tabIndex = this.menu.btnNode.tabIndex = isCurrent ? 0 : -1
   }

@@ -13,13 +13,13 @@ import TransparencyPanel from './TransparencyPanel'
 
 interface Options {
   _layerInfo: LayerInfo
-  /** A click in it closes the menu. */
+  /** A click in this element closes the menu. */
   box: HTMLElement | null
   layerListWidget: BaseWidget<typeof texts>
   _config: LayerListConfig
 }
 
-/** The button of a layer's row, with the menu of what can be done with the layer. */
+/** The button in a layer's row that opens the layer's menu. */
 export default class PopupMenu extends DropMenu {
   popupMenuInfo?: PopupMenuInfo
   _deniedItems: DeniedItem[] = []
@@ -28,7 +28,7 @@ export default class PopupMenu extends DropMenu {
   #deniedByConfig: DeniedItem[]
   #loading?: LoadingIndicator
   #transparency?: TransparencyPanel
-  /** Stands for the opening that waits for the layer's answers. */
+  /** Identifies the menu opening that waits for the layer's responses. */
   #opening?: object
 
   constructor({ _layerInfo, box, layerListWidget, _config }: Options) {
@@ -41,15 +41,15 @@ export default class PopupMenu extends DropMenu {
     this.domNode.hidden = !offersMenu(_config) || !isLeft
   }
 
-  /** The row hears of the click. */
+  /** The list handles the click. */
   override _onBtnClick(): void {}
 
-  /** Layers are switched beside it. */
+  /** The menu stays open while the user turns layers on and off. */
   protected override staysFor(pressed: Node): boolean {
     return !!(pressed as Element).closest('.div-select')
   }
 
-  /** Clicks while the layer is asked share one opening; one that isn't wanted any more opens nothing. */
+  /** Ignores further clicks until the layer has responded. If the menu is closed before that, it doesn't open. */
   override async openDropMenu(): Promise<void> {
     if (this.#opening) return
     const opening = {}
@@ -92,14 +92,14 @@ export default class PopupMenu extends DropMenu {
 
   override _createDropMenuNode(): HTMLElement {
     const menu = super._createDropMenuNode()
-    // The links themselves are what can be chosen.
+    // The links in this item are the menu items.
     const links = menu.querySelector('[itemId="url"]')
     links?.setAttribute('role', 'none')
     links?.removeAttribute('tabindex')
     return menu
   }
 
-  /** Below the button, or above it where the page ends. */
+  /** Below the button, or above it if there isn't enough room. */
   override _getDropMenuPosition(): Position {
     const button = this.btnNode.getBoundingClientRect()
     const height = this.dropMenuNode!.offsetHeight
@@ -110,7 +110,7 @@ export default class PopupMenu extends DropMenu {
     return { top: top - own.top, right: 4, zIndex: 1, paddingTop: 4, paddingBottom: 4 }
   }
 
-  /** A denied item does nothing; closing the menu is left to whoever hears of a choice. */
+  /** Disabled items do nothing. Listeners decide whether a selection closes the menu. */
   override selectItem(item: DropMenuItem, event?: Event): void {
     event?.stopPropagation()
     if (this._deniedItems.some(({ key }) => key === item.key)) event?.preventDefault()
@@ -121,13 +121,13 @@ export default class PopupMenu extends DropMenu {
     return !!this.#transparency && !this.#transparency.domNode.hidden
   }
 
-  /** Opens the slider under its item. */
+  /** Shows the transparency slider below its menu item. */
   showTransNode(opacity = 1): void {
     const menu = this.dropMenuNode
     if (!menu) return
     this.#transparency ??= this.makeTransparencyPanel(menu)
     this.#transparency.show(opacity)
-    // It grows without leaving the page or covering its own row.
+    // The menu is taller now. Keep it on the page, but don't cover its own row.
     const { top } = this.btnNode.getBoundingClientRect()
     const end = menu.offsetTop < top ? top - 4 : document.documentElement.clientHeight
     menu.style.top = `${Math.max(0, Math.min(menu.offsetTop, end - menu.offsetHeight))}px`
@@ -145,7 +145,7 @@ export default class PopupMenu extends DropMenu {
     return panel.placeAt(menu.querySelector<HTMLElement>('[itemId="transparency"]')!, 'after')
   }
 
-  /** What an item says may have changed, and a denial may have taken its links. */
+  /** Updates the texts of items, and restores links that were removed while an item was disabled. */
   private renewItems(): void {
     const { nls } = this.#widget
     for (const item of this.items) {

@@ -16,10 +16,10 @@ export interface MenuClick {
   layerListView: LayerListView
 }
 
-/** Milliseconds that a menu waits for what a service says of its layer. */
+/** Milliseconds that a menu waits for a service's information about its layer. */
 const patience = 2000
 
-/** What the menu of one layer offers at the moment, and does. */
+/** Finds out which items a layer's menu offers at the moment, and carries them out. */
 export default class PopupMenuInfo {
   static async create(
     layerInfo: LayerInfo,
@@ -70,11 +70,11 @@ export default class PopupMenuInfo {
     else if (itemKey === 'movedown') layerListView.moveDownLayer(layerInfo.id)
     else if (itemKey === 'table') void this.openTable()
     else if (itemKey === 'transparencyChanged') layerInfo.setOpacity(1 - Number(extraData?.['newTransValue']))
-    // The links of "url" are followed by the browser.
+    // The browser opens the links of "url".
     return { closeMenu: itemKey !== 'transparencyChanged' }
   }
 
-  /** Most layers know theirs, but it may take a service to bring it into the map's reference system. */
+  /** Most layers know their extent. Avoid requesting it, because a service may have to project it. */
   private async hasExtent(): Promise<boolean> {
     const { layerObject, originOperLayer } = this.layerInfo
     if (originOperLayer.mapService || ('fullExtent' in layerObject && layerObject.fullExtent)) return true
@@ -116,7 +116,7 @@ export default class PopupMenuInfo {
   }
 }
 
-/** Nothing, where the answer doesn't come soon or is an error. */
+/** Resolves to null if the response is late or an error. */
 function inTime<T>(answer: Promise<T>): Promise<T | null> {
   const late = new Promise<null>((resolve) => setTimeout(() => resolve(null), patience))
   return Promise.race([answer, late]).catch((error) => {

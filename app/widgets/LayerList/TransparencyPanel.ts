@@ -11,7 +11,7 @@ const template = `
   <div data-attach-point="transparencyBody"></div>
 </div>`
 
-/** The slider in a layer's menu; it tells the transparency, also while it is dragged. */
+/** The transparency slider in a layer's menu. It also fires "change" while it is dragged. */
 export default class TransparencyPanel extends Control<{ change: number }> {
   transHorizSlider: Transparency
 
@@ -19,7 +19,7 @@ export default class TransparencyPanel extends Control<{ change: number }> {
     super({ template, texts: nls })
     this.transHorizSlider = this.own(new Transparency({}, this.attached('transparencyBody')))
     this.transHorizSlider.on('change', (opacity) => {
-      // Hidden, it only follows the layer.
+      // While it is hidden, it only follows the layer.
       if (!this.domNode.hidden) this.emit('change', 1 - opacity)
     })
     this.listen(this.domNode, 'click', (event) => event.stopPropagation())

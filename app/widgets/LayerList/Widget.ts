@@ -8,7 +8,7 @@ import type { LayerListConfig } from './LayerListConfig'
 import LayerListView from './LayerListView'
 import type texts from './nls/strings.json'
 
-/** Lists the map's layers and tables, to switch, unfold, order and more. */
+/** Lists the map's layers and tables, to turn them on and off, expand them, change their order, and more. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-layerList'
 
@@ -22,7 +22,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.findLayers()
   }
 
-  /** What was changed while nobody saw the list is drawn now. */
+  /** Shows changes that happened while the widget was closed. */
   override onOpen(): void {
     if (!this.layerListView) this.showLayers()
   }
@@ -45,7 +45,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** The record of a web map, for a map that was made without one. */
+  /** Creates the web map's record for a map that was created without one. */
   _obtainMapLayers() {
     const layersOf = (ids: string[]) => ids.map((id) => this.map.getLayer(id)!)
     const [graphics, others] = [layersOf(this.map.graphicsLayerIds), layersOf(this.map.layerIds)]
@@ -77,12 +77,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.attached('emptyNode').hidden = view.rows.length + missing.length > 0
   }
 
-  /** Lines for what the web map names and its services don't give, at least not yet. */
+  /** Lines for layers of the web map whose services haven't responded, at least not yet. */
   private get missingLayers(): HTMLElement[] {
     const { map, operLayerInfos, nls } = this
     const { errors = [] } = (map.webMapResponse ?? {}) as Partial<WebMapResponse>
     const titles = new Map(errors.map(({ id = '', title }) => [id, title || id]))
-    // They failed in any order.
+    // Sort the layers as on the map, because they can fail in any order.
     const order = (map.itemInfo?.itemData?.operationalLayers ?? []).map(({ id }) => id)
     return [...titles]
       .filter(([id]) => !map.getLayer(id) && !operLayerInfos!.getLayerInfoById(id))
@@ -99,7 +99,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.layerListView = null
   }
 
-  /** Layers often come in a row; they are drawn together, and not while a menu is in use. */
+  /**
+   * Layers are often added in quick succession. Updates the list once for all of them, and not while a menu is open.
+   */
   private refreshSoon(): void {
     this.#frame ||= requestAnimationFrame(() => {
       this.#frame = 0
@@ -116,7 +118,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._clearLayers()
     if (this.state === 'closed') return
     this.showLayers()
-    // Who works far down in a long list stays there.
+    // Keep the user's position in a long list.
     if (hadFocus) this.layerListView?.focus(layer)
   }
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type DeniedItem, denyItems } from './deniedItems'
 import { deniedByConfig, offersMenu } from './LayerListConfig'
 
-/** Lines are written as "-", greyed items in brackets. */
+/** Returns the visible items. Separators are "-", and disabled items are in parentheses. */
 function refresh(items: string, denied: DeniedItem[]): string {
   const menu = document.createElement('div')
   for (const key of items.split(' ')) {
@@ -13,7 +13,7 @@ function refresh(items: string, denied: DeniedItem[]): string {
     node.setAttribute('itemId', key)
     menu.append(node)
   }
-  // What an earlier opening denied doesn't count.
+  // Items that were hidden the last time don't stay hidden.
   denyItems(menu, [{ key: 'c', denyType: 'hidden' }])
   denyItems(menu, denied)
   const shown = [...menu.children].filter((node) => !node.classList.contains('menu-item-hidden'))
@@ -24,7 +24,7 @@ function refresh(items: string, denied: DeniedItem[]): string {
   return menu.classList.contains('no-border') ? 'none' : texts.join(' ')
 }
 
-test('lines part only what is left', () => {
+test('separators appear only between visible items', () => {
   const hide = (...keys: string[]): DeniedItem[] => keys.map((key) => ({ key, denyType: 'hidden' }))
   for (const [denied, left] of [
     [[], 'a - b - c'],
@@ -37,7 +37,7 @@ test('lines part only what is left', () => {
     expect(refresh('a - b - c', denied)).toBe(left)
 })
 
-test('a greyed link leads nowhere', () => {
+test('a disabled link leads nowhere', () => {
   const menu = document.createElement('div')
   menu.innerHTML = `<div class="menu-item-identification menu-item" itemId="url">
     <a class="menu-item-description" href="https://a.example/" target="_blank">A</a></div>`

@@ -1,11 +1,11 @@
 export interface DeniedItem {
-  /** The menu item's. */
+  /** The key of the menu item. */
   key: string
-  /** Greyed out, or not there at all. */
+  /** Whether the item is disabled or hidden. */
   denyType: 'disable' | 'hidden'
 }
 
-/** Greys out and hides what is denied, and the lines that nothing is left for to part. */
+/** Disables or hides items, and hides separators that are no longer between items. */
 export function denyItems(menu: HTMLElement, denied: DeniedItem[]): void {
   const nodes = [...menu.querySelectorAll<HTMLElement>('.menu-item-identification')]
   for (const node of nodes) {

@@ -20,11 +20,11 @@ const texts: Record<string, string> = {
   table: 'itemToAttributeTable',
 }
 
-/** What can be done with a layer of its kind; for some that is nothing. */
+/** The menu items for a layer's type. Some types have none. */
 export function itemsOf(layerInfo: LayerInfo, nls: Texts, portalUrl = ''): DropMenuItem[] {
   const { isTable, originOperLayer } = layerInfo
   const { mapService, wms, selfType } = originOperLayer
-  // These are drawn in one picture with others.
+  // These layers are drawn in one image with others.
   const isPart = !!(mapService || wms)
   const isFeatures = !isTable && !wms && layerInfo.isLeaf()
   const links = wms ? [] : linksOf(layerInfo, nls, portalUrl)
@@ -42,10 +42,10 @@ export function itemsOf(layerInfo: LayerInfo, nls: Texts, portalUrl = ''): DropM
     .map((key) => ({ key, label: key === 'url' ? links.join('') : String(nls[texts[key] ?? ''] ?? '') }))
 }
 
-/** Links to what is known of a layer elsewhere, as markup. */
+/** Links to a layer's description, details, or file, as HTML. */
 function linksOf(layerInfo: LayerInfo, nls: Texts, portalUrl: string): string[] {
   const { layerObject, originOperLayer } = layerInfo
-  // What stands in a file or a collection is known by that.
+  // Layers of a collection have no links of their own.
   if (originOperLayer.collection) return []
   const { isFile, kind } = layerObject as Partial<Layer>
   const url = webAddress(layerInfo.getUrl())

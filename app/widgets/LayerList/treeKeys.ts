@@ -2,7 +2,7 @@ import { controlOf } from 'toolkit/Control'
 import type LayerListView from './LayerListView'
 import LayerRow from './LayerRow'
 
-/** Goes through the rows with the keys that trees have; the space bar switches a layer. */
+/** Handles the usual keys of a tree. The space bar turns a layer on or off. */
 export default function pressInTree(view: LayerListView, event: KeyboardEvent): void {
   const row = controlOf(event.target as Element)
   if (!(row instanceof LayerRow) || event.ctrlKey || event.metaKey || event.altKey) return

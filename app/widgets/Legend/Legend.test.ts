@@ -48,7 +48,7 @@ const titles = () =>
     .filter((element) => element.checkVisibility())
     .map(({ textContent }) => textContent)
 
-it('shows the operational layers, but for those that the web map keeps out, however often it is built', async () => {
+it('shows the operational layers that the web map doesn’t exclude, even after a refresh', async () => {
   const config = structuredClone(defaults)
   await open(
     {
@@ -70,7 +70,7 @@ it('shows the operational layers, but for those that the web map keeps out, howe
   const all = ['seen', 'states', 'planning']
   await expect.poll(titles).toEqual(all)
   expect(widget.domNode.textContent).not.toContain('Zoning')
-  // The map stays out of what is saved.
+  // The map must not become part of the saved configuration.
   expect(config).toEqual(defaults)
 
   const model = await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
@@ -84,12 +84,12 @@ it('shows the operational layers, but for those that the web map keeps out, howe
   for (const id of ['planning', 'states', 'seen']) widget.map.getLayer(id)!.hide()
   await expect.poll(titles).toEqual([])
   const message = () => widget.domNode.querySelector('.corvaneLegendMsg')!
-  // The base map's own symbols may still be on their way.
+  // The basemap's own symbols may still be loading.
   await expect.poll(() => message().textContent).toBe('No legend')
   expect(message().checkVisibility()).toBe(true)
 })
 
-it('tells when the layer model fails, and builds nothing once it is gone', async () => {
+it('shows an error if the layer model fails, and creates nothing after it is destroyed', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const model = vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
   await open({ operationalLayers: [] })
@@ -105,7 +105,7 @@ it('tells when the layer model fails, and builds nothing once it is gone', async
   expect(widget.legend).toBeNull()
 })
 
-it('keeps in its settings what it does not know', () => {
+it('the settings page preserves unknown settings', () => {
   const config = { other: 1, legend: { arrangement: LegendControl.ALIGN_RIGHT, respectVisibility: false } }
   const page = new Setting({ templateString: settingTemplate, nls: settingNls, config })
   page.startup()

@@ -34,12 +34,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.legend?.refresh()
   }
 
-  /** Ids of the layers that the legend of the map leaves out. */
+  /** The IDs of layers that the map's legend excludes. */
   _getInvalidLegendLayer(): string[] {
     return outsideLegend.layers(this.map)
   }
 
-  /** Their parts stay in the page, where the legend may still fill them. */
+  /** Moves the excluded layers' parts to a hidden element, because the legend may still fill them. */
   removeLegendOfBasemap(): void {
     const removed = this.attached('removedDiv')
     removed.replaceChildren()

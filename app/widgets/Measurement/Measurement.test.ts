@@ -37,7 +37,7 @@ async function open(measurement?: object) {
   widget.startup()
   widget.startup()
   await widget._pcDef
-  // Nothing of the running page gets into what is saved.
+  // The widget must not add anything to the saved configuration.
   expect(widget.config).toEqual(config)
   return widget.measurement!
 }
@@ -56,7 +56,7 @@ it.each([
     { defaultLengthUnit: 'corvaneFeet', defaultAreaUnit: 'corvaneAcres' },
     ['corvaneFeet', 'corvaneAcres'],
   ],
-])('with a portal in %s units and %o it measures in %o', async (units, options, expected) => {
+])('with a portal in %s units and the options %o, it measures in %o', async (units, options, expected) => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const ask = vi.spyOn(portalUtils, 'getUnits')
   if (units) ask.mockResolvedValue(units)
@@ -70,7 +70,7 @@ it.each([
   ])
 })
 
-it('has the clicks while a tool is on, and leaves nothing when it is closed', async () => {
+it('takes the map’s clicks while a tool is active, and removes all drawings when it is closed', async () => {
   vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('metric')
   const measurement = await open({ lineSymbol: line })
   expect(measurement.lineSymbol.toJson()).toMatchObject({ color: [9, 8, 7, 255] })
@@ -90,14 +90,14 @@ it('has the clicks while a tool is on, and leaves nothing when it is closed', as
   widget.onClose()
   expect(stands()).toEqual([null, true, 0])
 
-  // Somebody else has them.
+  // Another tool has turned the pop-ups off.
   map.setInfoWindowOnClick(false)
   measurement.setTool('area', true)
   widget.destroy()
   expect(map.showInfoWindowOnClick).toBe(false)
 })
 
-it('gives the pop-ups back when it goes with a tool on, and builds nothing later', async () => {
+it('restores the pop-ups if it is destroyed while a tool is active, and creates nothing afterward', async () => {
   const ask = vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('metric')
   ;(await open()).setTool('area', true)
   widget.destroy()
@@ -113,7 +113,7 @@ it('gives the pop-ups back when it goes with a tool on, and builds nothing later
   expect(widget.measurement).toBeNull()
 })
 
-it('keeps in its settings what it does not know, and the portal has the first say', async () => {
+it('the settings page preserves unknown settings, and starts with the portal’s units', async () => {
   let answer = (_units: string) => {}
   vi.spyOn(portalUtils, 'getUnits').mockReturnValue(new Promise((resolve) => (answer = resolve)))
   const page = new Setting({

@@ -5,20 +5,20 @@ import BaseWidget from 'kesto/BaseWidget'
 import { type MeasurementConfig, setUnits } from './defaultUnits'
 import type texts from './nls/strings.json'
 
-/** Measures distances and areas on the map, and tells where places lie. */
+/** Measures distances and areas on the map, and shows the coordinates of locations. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-measurement'
 
   override name = 'Measurement'
   declare config: { measurement?: MeasurementConfig }
-  /** There once its units are known. */
+  /** Null until the units are known. */
   measurement: Measurement | null = null
   _pcDef: Promise<MeasurementConfig> | null = null
 
   override startup(): void {
     if (this._pcDef) return
     super.startup()
-    // What is saved stays as it was configured.
+    // Use a copy, so that the saved configuration doesn't change.
     const options = this._processConfig({ ...this.config.measurement })
     this._pcDef = options
     void this.load(
@@ -47,7 +47,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onClose(): void {
     this.putToolAway()
-    // What was drawn with a tool that is off already goes, too.
+    // Also delete what was drawn with a tool that is no longer active.
     this.measurement?.clearResult()
   }
 

@@ -3,7 +3,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import type texts from './nls/strings.json'
 
-/** A button that takes the map to where the device is and, unless configured otherwise, follows it. */
+/** A button that moves the map to the device's location and, unless configured otherwise, follows it. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-mylocation'
 
@@ -26,7 +26,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** A press ends what an earlier one began, also while the first position is awaited. */
+  /** A second click stops locating, even before the first position has arrived. */
   onLocationClick(): void {
     const { placeHolder } = this
     if (placeHolder.ariaPressed === 'true') {
@@ -66,10 +66,10 @@ export default class Widget extends BaseWidget<typeof texts> {
       return
     }
     console.error(error)
-    // Who refuses to share the place isn't asked again until the next press.
+    // If the user refuses to share the location, don't ask again until the next click.
     const isRefused = 'code' in error && error.code === error.PERMISSION_DENIED
     if (isRefused || !isFollowing) this.stop()
-    // A position that fails now and then on the way is no news.
+    // While following the device, an occasional error isn't worth a message.
     if (isFirst) new Message({ text: this.nls.failureFinding })
   }
 

@@ -34,22 +34,22 @@ export interface ItemListOptions {
   nls: typeof texts
   folderUrl: string
   sources: Source<NearMeSearchLayer>[]
-  /** In which distances are told. */
+  /** The unit for distances. */
   unit: NearMeUnit
   fontColor?: string
   finder: PlaceFinder
-  /** None where the web map allows no ways. */
+  /** Null if the web map doesn't allow routing. */
   way: WayPane | null
 }
 
 type Layer = Source<NearMeSearchLayer>
 
-/** Milliseconds that a layer has to count. */
+/** Milliseconds to wait for a layer's count. */
 const patience = 15_000
-/** As browsers name them. */
+/** The names that browsers use for units. */
 export const unitNames = { miles: 'mile', kilometers: 'kilometer', meters: 'meter', feet: 'foot' }
 
-/** What lies around a place: the layers with their numbers, the features of one, and all about one of these. */
+/** Lists the layers around a place with their counts, then one layer's features, and then a feature's details. */
 export default class ItemList extends Control<{ 'tab-change': string }> {
   private panels = new SlidingPanels([
     this.attached('layerListPanel'),
@@ -61,7 +61,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
   private tabs: TabContainer | null = null
   private around: Surroundings | null = null
   private selected: { feature: Graphic; name: string } | null = null
-  /** Where the way back ends. */
+  /** The buttons that get the focus when the user goes back. */
   private opener: Record<'layer' | 'feature', HTMLElement | null> = { layer: null, feature: null }
 
   constructor(private options: ItemListOptions) {
@@ -82,7 +82,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     return this.options.sources.length > 0
   }
 
-  /** Lists what an area around a place holds. */
+  /** Lists what is in an area around a place. */
   displayLayerList(place: Graphic, area: Polygon): void {
     this.clearResultPanel()
     this.around = { place, area }
@@ -119,7 +119,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.tabs = container
   }
 
-  // The layers
+  // Layers
 
   private listLayers({ area }: Surroundings): void {
     const { sources, nls } = this.options
@@ -169,7 +169,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.opener.layer?.focus()
   }
 
-  // The features of one
+  // The features of a layer
 
   private listFeatures(source: Layer, around: Surroundings): void {
     const { nls, unit } = this.options
@@ -205,7 +205,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.attached('featuresStatus').replaceChildren()
   }
 
-  // All about one
+  // The details of a feature
 
   private openFeature({ info, layer }: Layer, feature: Graphic, name: string, button: HTMLElement): void {
     this.clearFeature()
@@ -213,7 +213,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.selected = { feature, name }
     this.attached('infoTitle').textContent = info.title ?? ''
     this.panels.slide(this.attached('infoPanel'), 'forward')
-    // The address of the place may lie on what is marked.
+    // The pop-up with the place's address could cover the feature.
     this.options.finder.hideAddress()
     this.marks.add(highlightOf(feature, layer))
     if (!intersects(this.options.map.seenExtent, feature.geometry!)) this.showArea()
@@ -223,13 +223,13 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
 
   private leaveFeature(): void {
     this.panels.slide(this.attached('featureListPanel'), 'back')
-    // The way took the map to itself.
+    // The map has zoomed to the route, so show the search area again.
     if (this.options.way?._routeCalculated) this.showArea()
     this.clearFeature()
     this.opener.feature?.focus()
   }
 
-  /** Goes on at a panel's beginning, however far the last one was scrolled. */
+  /** Scrolls to the start of a panel, no matter how far the last one was scrolled. */
   private enter(title: HTMLElement): void {
     const header = title.parentElement!
     const panel = header.parentElement!
@@ -253,7 +253,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     const place = around?.place
     if (!selected || !(place?.geometry instanceof Point)) return
     const { geometry, attributes } = selected.feature
-    // To a park or a path people go where it begins.
+    // Routes to a line or an area lead to its nearest point.
     const end = geometry instanceof Point ? geometry : nearestCoordinate(geometry!, place.geometry).coordinate
     way.show(place, new Graphic(end, null, attributes), selected.name)
   }
@@ -273,7 +273,7 @@ function rowOf(name: string, onclick: () => void) {
   const button = make('button', 'corvaneCTItemlList', { type: 'button', onclick })
   const count = make('span', 'corvaneCTItemCount')
   const label = make('span', 'corvaneCTItemName')
-  // A name in another script begins where the others do.
+  // Names in another script are aligned like the others.
   label.append(make('bdi', '', { textContent: name }))
   button.append(label, count)
   item.append(button)

@@ -50,14 +50,14 @@ const shown = () =>
     return [name!.textContent, Number.parseFloat(distance!.textContent!)] as const
   })
 
-/** What a message box says; it is closed. */
+/** Checks the text of a message box, and closes it. */
 async function told(text: string): Promise<void> {
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
   await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
 }
 
-test('a tap tells what is near, the nearest first, with pictures and the way there', async () => {
+test('a tap lists nearby features from the nearest to the farthest, with images and routes', async () => {
   const { map } = await open()
   click(map, places.haymarket)
   await userEvent.click(button(/^Doctors \d+/))
@@ -73,7 +73,7 @@ test('a tap tells what is near, the nearest first, with pictures and the way the
   await userEvent.click(page.getByRole('tab', { name: 'Direction' }))
   await expect.element(page.getByText(`Finish at ${nearest}`)).toBeVisible()
   await expect.poll(() => map.getScale()).toBeLessThan(scale)
-  // Step by step back to the layers, and to all the ground that was searched.
+  // Going back step by step shows the layers again, and the whole search area.
   await userEvent.click(button('Back').last())
   await expect.poll(() => map.getScale()).toBe(scale)
   expect(document.activeElement?.textContent).toContain(nearest)
@@ -81,7 +81,7 @@ test('a tap tells what is near, the nearest first, with pictures and the way the
   await expect.element(button(/^Parks \d+/)).toBeVisible()
 })
 
-test('no window covers what is near an address that was searched', async () => {
+test('no pop-up covers what is near an address that the user searched for', async () => {
   const { map } = await open()
   await userEvent.fill(page.getByPlaceholder('Find address or place'), '622 K Street')
   await userEvent.keyboard('{Enter}')
@@ -89,7 +89,7 @@ test('no window covers what is near an address that was searched', async () => {
   expect(map.infoWindow.isShowing).toBe(false)
 })
 
-test('a layer that fails is named beside what the others have', async () => {
+test('if a layer fails, it is named next to the results of the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const url = schools!.url.replace(services, `${services}/switch/error:500,0`)
   const broken = {
@@ -106,7 +106,7 @@ test('a layer that fails is named beside what the others have', async () => {
   vi.restoreAllMocks()
 })
 
-test('the latest place counts, however late the answers to an earlier one come', async () => {
+test('only the latest place counts, even if responses for an earlier one arrive later', async () => {
   const url = stops!.url.replace(services, `${services}/switch/late:1003,0`)
   const slow = { ...stops!, url, baseURL: '', popupInfo: { title: '{NAME}' } }
   const { map, itemList } = await open({ searchLayers: [slow] })
@@ -120,11 +120,11 @@ test('the latest place counts, however late the answers to an earlier one come',
   const now = shown()
   await allAnswered()
   expect(shown()).toEqual(now)
-  // With one layer there is nothing to go back to.
+  // With only one layer, there is no list of layers to go back to.
   await expect.element(button('Back')).not.toBeInTheDocument()
 })
 
-test('distances are those on the ground, far from the equator, too', async () => {
+test('distances are measured on the ground, even far from the equator', async () => {
   const unit = { ...example.bufferDistanceUnit!, value: 'kilometers', bufferUnit: 'UNIT_KILOMETER' } as const
   const { map } = await open({
     searchLayers: [cities],
@@ -134,7 +134,7 @@ test('distances are those on the ground, far from the equator, too', async () =>
   })
   click(map, places.oslo)
   await expect.poll(() => shown().length).toBeGreaterThan(10)
-  // On the map's plane, 50 km end at 25 there.
+  // In the map's projection, a buffer of 50 km would only reach 25 km there.
   expect(shown()[0]).toEqual(['Oslo', expect.closeTo(0, 0)])
   expect(shown().at(-1)![1]).toBeGreaterThan(40)
 })
@@ -142,7 +142,7 @@ test('distances are those on the ground, far from the equator, too', async () =>
 test.each([
   [{ type: 'simple', symbol: { type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 9 } }, 12],
   [null, 5],
-])('a line is marked as wide as its layer draws it: %s', (renderer, width) => {
+])('a line’s highlight is as wide as its layer draws it: %s', (renderer, width) => {
   const line = new Polyline({
     paths: [
       [
@@ -161,7 +161,7 @@ test.each([
   expect(symbol).toMatchObject({ width })
 })
 
-test('the slider asks anew when it rests, and asks nothing at 0', async () => {
+test('a new search starts when the slider stops moving, but not at 0', async () => {
   const widget = await open()
   const slider = page.getByRole('slider')
   click(widget.map, places.downtown)
@@ -181,7 +181,7 @@ test('the slider asks anew when it rests, and asks nothing at 0', async () => {
   await expect.element(button(/^Bus stops/)).not.toBeInTheDocument()
 })
 
-test('the address of a place makes room for what another tool draws', async () => {
+test('the pop-up with a place’s address closes when another tool takes the map’s clicks', async () => {
   const { map } = await open()
   click(map, places.downtown)
   await vi.waitUntil(() => map.infoWindow.isShowing)
@@ -190,7 +190,7 @@ test('the address of a place makes room for what another tool draws', async () =
   other.remove()
 })
 
-test('closing gives the clicks back; what was found stays, and goes with the widget', async () => {
+test('closing releases the map’s clicks and keeps the results, which are removed with the widget', async () => {
   const map = await openWebMap('neighbourhood')
   const layers = [...map.graphicsLayerIds]
   const widget = await open({ searchLayers: [schools!, routes!] }, map)
@@ -211,7 +211,7 @@ test('closing gives the clicks back; what was found stays, and goes with the wid
 test.each<[string, Partial<NearMeConfig>, Partial<LiveAppConfig>]>([
   ['Search layers are not configured properly', { searchLayers: [] }, {}],
   ['Geometry service not available.', {}, { portalUrl: ' ' }],
-])('says "%s" and takes nothing of the map', async (text, changes, appConfig) => {
+])('shows "%s", and doesn’t take the map’s clicks', async (text, changes, appConfig) => {
   const map = await openWebMap('neighbourhood')
   await openWidget<Widget>('NearMe', { map, appConfig, config: { ...example, ...changes } })
   await told(text)
@@ -219,7 +219,7 @@ test.each<[string, Partial<NearMeConfig>, Partial<LiveAppConfig>]>([
   expect(map.showInfoWindowOnClick).toBe(true)
 })
 
-test('closed before the portal answers, it takes nothing of the map', async () => {
+test('doesn’t take the map’s clicks if it is closed before the portal responds', async () => {
   const map = await openWebMap('neighbourhood')
   const portalUrl = `${services}/switch/late:300/portal`
   const widget = await openWidget<Widget>('NearMe', { map, appConfig: { portalUrl }, config: { ...example } })
@@ -228,7 +228,7 @@ test('closed before the portal answers, it takes nothing of the map', async () =
   expect(map.showInfoWindowOnClick).toBe(true)
 })
 
-test('without a pop-up in the web map there is nothing to show', async () => {
+test('shows a message if the layers have no pop-ups in the web map', async () => {
   const { map } = await open({ searchLayers: [{ url: cities.url }] })
   click(map, places.downtown)
   await told('Popups are not configured')

@@ -1,39 +1,38 @@
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import type { WebMapDetails } from 'kesto/places/layerDetails'
 
-/** What the widget's configuration holds. */
 export default interface NearMeConfig extends Record<string, unknown> {
-  /** Only those with a pop-up are searched. */
+  /** Only layers with a pop-up are searched. */
   searchLayers?: NearMeSearchLayer[]
   /** Whole numbers. */
   defaultBufferDistance?: number
   maxBufferDistance?: number
   bufferDistanceUnit?: NearMeUnit
   directionLengthUnit?: NearMeUnit
-  /** The address of a route layer. */
+  /** The URL of a route layer. */
   routeService?: string
-  /** What knows the travel modes: a service, or its task. */
+  /** The URL of the service or task that provides the travel modes. */
   travelModeService?: string
   symbols?: Partial<Record<SymbolKey, SymbolJSON>>
-  /** Of the features that are listed; without it, the theme's. */
+  /** The text color of listed features. If missing, the theme's color applies. */
   fontColor?: string
-  /** Any true value has the world's geocoder search in the current extent. */
+  /** With any truthy value, the world geocoder searches only in the current extent. */
   searchExtent?: unknown
 }
 
 export type SymbolKey = 'graphicLocationSymbol' | 'routeSymbol'
 
 export interface NearMeSearchLayer extends WebMapDetails {
-  /** In the map's layer model. */
+  /** The ID in the map's layer model. */
   id?: string
   url: string
-  /** The address of the service, with a slash at its end. */
+  /** The service's URL, with a slash at the end. */
   baseURL?: string
   layerId?: number | string
   geometryType?: string
 }
 
-/** A unit under the names by which services and controls know it. */
+/** A unit, with the names that services and controls use for it. */
 export interface NearMeUnit {
   value: 'miles' | 'kilometers' | 'meters' | 'feet'
   bufferUnit: 'UNIT_STATUTE_MILE' | 'UNIT_KILOMETER' | 'UNIT_METER' | 'UNIT_FOOT'

@@ -1,6 +1,6 @@
 const duration = 200
 
-/** Panels of which one is seen: the next comes from the side to which the way leads, and pushes the last out. */
+/** Shows one panel at a time. The next one slides in and pushes the previous one out. */
 export default class SlidingPanels {
   #moving: Animation[] = []
 
@@ -11,7 +11,7 @@ export default class SlidingPanels {
     this.show(current)
   }
 
-  /** Without a way. */
+  /** Shows a panel without an animation. */
   show(panel: HTMLElement): void {
     for (const animation of this.#moving.splice(0)) animation.cancel()
     this.current = panel

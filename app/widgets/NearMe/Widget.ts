@@ -26,31 +26,31 @@ import type NearMeConfig from './NearMeConfig'
 import type { NearMeUnit, SymbolKey } from './NearMeConfig'
 import type texts from './nls/strings.json'
 
-/** Milliseconds that the portal has to name its services, that the slider rests before it counts. */
+/** Milliseconds to wait for the portal's list of services, and for the slider to rest before a new search starts. */
 const patience = 5000
 const rest = 700
-/** Draws the ground that is searched. */
+/** The symbol for the search area. */
 const ground = new SimpleFillSymbol(
   'solid',
   new SimpleLineSymbol('dash', [214, 51, 108], 1.5),
   [214, 51, 108, 0.06],
 )
 
-/** Finds what is near a place, and the way there. */
+/** Finds what is near a place, and routes to it. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-nearme'
   static override defaults = defaults
 
   declare config: NearMeConfig & Pick<typeof defaults, 'defaultBufferDistance' | 'maxBufferDistance'>
   declare defaults: typeof defaults
-  /** None until the portal has named its services, and where the configuration is of no use. */
+  /** Null until the portal has listed its services, or if the configuration is invalid. */
   finder: PlaceFinder | null = null
   itemList: ItemList | null = null
 
   private marks = new GraphicsLayer()
   private geometryService: GeometryService | null = null
   private isOpen = false
-  /** For an answer; who closes the widget before it comes finds it asked for again. */
+  /** Whether a search is pending. If the widget is closed before it ends, it is repeated when the widget opens. */
   private isWaiting = false
   private unit!: NearMeUnit
   private slider = this.attached<HTMLInputElement>('horizantalSliderContainer')
@@ -59,7 +59,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.postCreate()
     const { config, nls, appConfig } = this
     this.createSlider()
-    // Whoever has used another tool on the map goes on here with the next click.
+    // After another tool was used on the map, any click in the widget takes the map's clicks back.
     this.listen(this.domNode, 'click', () => this.finder?.take())
     if (!appConfig.portalUrl?.trim()) this.refuse(nls.geometryServicesNotFound)
     else if (!config.searchLayers?.length) this.refuse(nls.invalidSearchLayerMsg)
@@ -77,7 +77,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.isWaiting) this.search()
   }
 
-  /** What was found stays on the map, for who closes the widget to see it. */
+  /** Results stay on the map, because users may close the widget to see them. */
   override onClose(): void {
     this.isOpen = false
     this.finder?.release()
@@ -139,21 +139,21 @@ export default class Widget extends BaseWidget<typeof texts> {
         })
       : null
     if (way) this.own(way)
-    // A layer that the web map shows without a pop-up has none here either.
+    // If the web map shows a layer without a pop-up, it has none here, either.
     const sources = asOnMap(map, config.searchLayers!, { popupInfo: undefined })
       .filter((info) => info.popupInfo)
       .map((info) => new Source(info))
     return new ItemList({ map, nls, folderUrl, sources, unit, fontColor, finder, way })
   }
 
-  // How far
+  // Distance
 
   private createSlider(): void {
     const { config, slider } = this
     const { defaultBufferDistance, maxBufferDistance, bufferDistanceUnit } = config
     this.unit = bufferDistanceUnit as NearMeUnit
     slider.max = String(maxBufferDistance)
-    // Nobody means 803 metres.
+    // Prefer round steps, because no one needs a distance of 803 meters.
     const isStep = (step: number) => step * 50 <= maxBufferDistance && !(defaultBufferDistance % step)
     slider.step = String([50, 10].find(isStep) ?? 1)
     slider.value = String(Math.round(defaultBufferDistance))
@@ -168,7 +168,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private showDistance(): void {
     const { slider, unit, nls } = this
-    // In short form a unit fits every number, and every sentence.
+    // The short form of a unit fits every number and sentence.
     const how = { style: 'unit', unit: unitNames[unit.value], unitDisplay: 'short' } as const
     const parts = numberFormat(how).formatToParts(slider.valueAsNumber)
     const name = parts.find(({ type }) => type === 'unit')?.value ?? unit.label
@@ -180,7 +180,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  // What is there
+  // Results
 
   private showPlace(place: Graphic): void {
     if (!(place.geometry instanceof Point)) showAround(this.map, place)
@@ -198,7 +198,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.itemList?.clearResultPanel()
   }
 
-  /** Looks around the place, after so many milliseconds in which nobody wants it otherwise. */
+  /** Searches around the place, unless it is called again within the delay in milliseconds. */
   private search(delay = 0): void {
     const place = this.finder!.place!
     if (!(place.geometry instanceof Point) || !this.itemList!.hasValidLayers()) return
@@ -223,7 +223,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(ask, show, this.attached('layerListOuterDiv'))
   }
 
-  /** The ground within the distance; on the map's plane it would be too small far from the equator. */
+  /** Returns the area within the distance on the ground. A planar buffer would be too small far from the equator. */
   private async areaAround(place: Point): Promise<Polygon> {
     const { spatialReference } = this.map
     const parameters = Object.assign(new BufferParameters(), {

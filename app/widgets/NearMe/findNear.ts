@@ -8,7 +8,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { readShown } from 'corvane/layers/features/shownFeatures'
 import whenLoaded from 'corvane/layers/whenLoaded'
 
-/** A place with the ground around it. */
+/** A place, and the area around it. */
 export interface Surroundings {
   place: Graphic
   area: Polygon
@@ -19,7 +19,7 @@ export interface NearFeature {
   distanceToLocation: number
 }
 
-/** What a layer has around a place, the nearest first, however little its service hands out at once. */
+/** Finds all features of a layer around a place, the nearest first, even if the service returns few at a time. */
 export default async function findNear(
   layer: FeatureLayer,
   { place, area }: Surroundings,
@@ -30,7 +30,7 @@ export default async function findNear(
   signal.throwIfAborted()
   const { spatialReference } = area
   const center = place.geometry!
-  // In a system that nobody can explain, distances are those on the map.
+  // If a coordinate system is unknown, distances are measured on the map.
   await load(center.spatialReference, spatialReference).catch((error) => console.warn(error))
   const query = {
     geometry: area,

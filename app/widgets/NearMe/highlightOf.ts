@@ -8,7 +8,7 @@ import frameAround from 'kesto/places/frameAround'
 const cyan = [0, 255, 255]
 const usualWidth = 5
 
-/** What marks a feature on the map, without hiding how its layer draws it; a line is as wide as it is there. */
+/** Highlights a feature on the map without hiding its symbol. A line's highlight is as wide as the line. */
 export default function highlightOf(feature: Graphic, { renderer }: FeatureLayer): Graphic {
   const { geometry, attributes } = feature
   const symbol = renderer?.getSymbol(feature)

@@ -38,7 +38,7 @@ async function open(overviewMap: Config['overviewMap'], position: Position): Pro
   widget.onOpen()
 }
 
-/** The corner of the map that the overview's button stands in. */
+/** Returns the corner of the map that the overview's button is in. */
 function corner(): string {
   const button = widget.domNode.querySelector('.ovwController')!.getBoundingClientRect()
   const { left, top, width, height } = map.root.getBoundingClientRect()
@@ -50,7 +50,7 @@ it.each<[Position, string, string?]>([
   [{ top: 0, right: 0 }, 'top-right'],
   [{ bottom: 10, left: 0 }, 'bottom-left', ''],
   [{ top: 0, right: 0 }, 'bottom-left', 'bottom-left'],
-])('stands in the corner of %o: %s', async (position, wished, attachTo) => {
+])('for the position %o, it appears in the corner: %s', async (position, wished, attachTo) => {
   await open({ attachTo }, position)
   expect([corner(), isShown()]).toEqual([wished, false])
   widget.destroy()
@@ -61,7 +61,7 @@ it.each<[Position, string, string?]>([
   await expect.poll(isShown).toBe(true)
 })
 
-it('stays as the user left it over new base maps and closings, and goes whole', async () => {
+it('stays expanded or collapsed after a new basemap or closing, and is removed completely', async () => {
   await open({ visible: true, width: 300, maximizeButton: false }, { top: 0, left: 0 })
   const first = widget.overviewControl!
   expect(first).toMatchObject({ width: 200, height: 200, maximizeButton: false })
@@ -91,7 +91,7 @@ it('stays as the user left it over new base maps and closings, and goes whole', 
   expect([last.destroyed, overviewControl!.destroyed]).toEqual([true, true])
 })
 
-it('offers in its settings the corner where it stands', () => {
+it('the settings page starts with the corner that the widget is in', () => {
   const page = (config: Config, position?: Position) => {
     const made = new Setting({
       id: 'trial',

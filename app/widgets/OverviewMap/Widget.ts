@@ -13,13 +13,13 @@ export interface Config extends Record<string, unknown> {
 
 const size = { width: 200, height: 200 }
 
-/** A small map of the surroundings in a corner of the map, always of the map's present ground. */
+/** A small overview in a corner of the map, which always shows the current basemap. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-overview'
 
   declare config: Config
   overviewControl: OverviewMap | null = null
-  /** Kept while the widget is closed, and when the overview is made anew. */
+  /** Preserved while the widget is closed, and when the overview is recreated. */
   _showExpanded = false
   _handles: Handle[] = []
 
@@ -62,7 +62,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.destroy()
   }
 
-  /** A closed widget has no overview to renew. */
+  /** Recreates the overview, unless the widget is closed. */
   private renew(): void {
     if (!this.overviewControl) return
     this._destroyOverviewMap()
@@ -86,7 +86,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       after(control, 'show', () => this._afterOverviewShow()),
       after(control, 'hide', () => this._afterOverviewHide()),
     ]
-    // Without a corner of its own, in the one that the overview takes.
+    // If no corner is configured, use the one that the overview uses by default.
     this._updateDomPosition(control.attachTo)
     control.placeAt(domNode)
     control.own(room.takeCorner(control.domNode))
@@ -110,7 +110,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     Object.assign(this.domNode.style, { width: 'auto', height: 'auto' })
   }
 
-  /** Corners are those of the screen, in either direction of the page. */
+  /** Corners refer to the screen, so right-to-left pages don't mirror them. */
   _updateDomPosition(corner = ''): void {
     const [edge, side] = corner.split('-')
     const at = (name: string) => (name === edge || name === side ? '0px' : 'auto')

@@ -7,7 +7,7 @@ const sides = [
   ['bottom', 'right'],
 ] as const
 
-/** The corner of the map in which a position puts things on the screen; right-to-left pages mirror positions. */
+/** Returns the corner on the screen for a position. Right-to-left pages mirror positions. */
 export default function cornerOf(position: Position | undefined): string | undefined {
   const found = sides.find(([edge, side]) => position && edge in position && side in position)
   if (!found) return undefined

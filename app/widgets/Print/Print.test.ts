@@ -14,7 +14,7 @@ async function open(webMap: string, config: PrintConfig = {}) {
   const print = widget.print!
   await expect.element(page.getByRole('button', { name: nls.print, exact: true })).toBeEnabled()
   const sent = vi.spyOn(print.printTask.printGp, 'execute')
-  /** What goes to the service when the button is pressed. */
+  /** Clicks "Print", and returns what is sent to the service. */
   const press = async (): Promise<Record<string, unknown> & PrintDefinition> => {
     sent.mockClear()
     await userEvent.click(page.getByRole('button', { name: nls.print, exact: true }))
@@ -28,7 +28,7 @@ async function open(webMap: string, config: PrintConfig = {}) {
 const choose = (name: string, value: string) => userEvent.selectOptions(page.getByLabelText(name), value)
 const advanced = () => userEvent.click(page.getByRole('button', { name: nls.settings }))
 
-test('prints with what the layout has room for, and with nothing of the layout before', async () => {
+test('prints only the texts that the current layout has room for', async () => {
   const { press, map } = await open('demonstration', {
     defaultAuthor: 'Miller &amp; Sons',
     defaultFormat: 'JPG',
@@ -38,7 +38,7 @@ test('prints with what the layout has room for, and with nothing of the layout b
     ...['A3 Landscape', 'A3 Portrait', 'A4 Landscape', 'A4 Portrait'],
     'MAP_ONLY',
   ])
-  // As a browser does that translates the page.
+  // Browsers change the texts when they translate the page.
   for (const option of document.querySelectorAll('option')) option.textContent += '.'
   await choose(nls.layout, 'A3 Landscape')
   await advanced()
@@ -56,7 +56,7 @@ test('prints with what the layout has room for, and with nothing of the layout b
       customTextElements: [{ Project: '' }, { Sheet: '7' }],
     },
   })
-  // The town lies at latitude 40.8, where web Mercator draws all a third larger.
+  // The town is at latitude 40.8, where Web Mercator draws everything a third larger.
   expect(sheet.mapOptions.scale! / 2500).toBeCloseTo(1.32, 2)
 
   await userEvent.fill(page.getByLabelText(nls.title), '')
@@ -70,7 +70,7 @@ test('prints with what the layout has room for, and with nothing of the layout b
   })
 })
 
-test('has in the middle of the sheet what the user sees beside the panel', async () => {
+test('centers the sheet on the part of the map that panels don’t cover', async () => {
   const { press, map } = await open('demonstration')
   map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: map.height / 2 })
   const { xmin, xmax, ymin, ymax } = (await press()).mapOptions.extent
@@ -78,7 +78,7 @@ test('has in the middle of the sheet what the user sees beside the panel', async
   expect([x / map.width, y / map.height]).toEqual([expect.closeTo(0.5), expect.closeTo(0.25)])
 })
 
-test('leads to what is missing instead of printing without it', async () => {
+test('focuses a missing or invalid field instead of printing', async () => {
   const { press, print } = await open('demonstration')
   await userEvent.fill(page.getByLabelText(nls.title), ' ')
   expect(await press()).toEqual({})
@@ -101,7 +101,7 @@ test('leads to what is missing instead of printing without it', async () => {
   expect(print.count).toBe(2)
 })
 
-test('lists in the legend what the web map lists', async () => {
+test('the legend lists only what the web map lists in its legend', async () => {
   const { press, map } = await open('every-kind')
   const { subLayerIds } = (await press()).layoutOptions!.legendOptions!.operationalLayers!.find(
     ({ id }) => id === 'land',
@@ -111,7 +111,7 @@ test('lists in the legend what the web map lists', async () => {
   expect(subLayerIds!.length).toBeGreaterThan(0)
 })
 
-test('asks nothing of the portal’s own print tool, and sends it a picture’s usual wishes', async () => {
+test('doesn’t request choices from the portal’s own print tool, and sends it the default settings for an image', async () => {
   const serviceURL = `${inject('services')}/portal/sharing/tools/newPrint`
   const { press } = await open('demonstration', { serviceURL })
   expect(document.querySelectorAll('select:not([hidden] *)')).toHaveLength(0)
@@ -119,7 +119,7 @@ test('asks nothing of the portal’s own print tool, and sends it a picture’s 
   expect([Format, Layout_Template, layoutOptions!.titleText]).toEqual(['PNG32', 'MAP_ONLY', ''])
 })
 
-test('takes the name of who signs in, but not the place of one that was written', async () => {
+test('adopts the name of the user who signs in, unless another author was entered', async () => {
   const { widget, print } = await open('demonstration')
   const { author } = print.settings
   widget.onSignIn({ userId: 'viewer' })

@@ -20,10 +20,10 @@ export interface PrintOptions extends PrintConfig {
   map: CorvaneMap
   appConfig: LiveAppConfig
   printTaskURL: string
-  /** Whether the service prints by jobs. */
+  /** Whether the service prints asynchronously. */
   async?: boolean
   nls: typeof texts
-  /** Where the pictures of the widget lie. */
+  /** The URL of the widget's folder, which has the icons. */
   folderUrl: string
 }
 
@@ -34,12 +34,12 @@ interface TemplateInfo {
 
 const everything = { hasTitleText: true, hasAuthorText: true, hasCopyrightText: true, hasLegend: true }
 
-/** A form for what is to be printed, and the prints that were made with it. */
+/** The form with the print settings, and the list of prints. */
 export default class Print extends Control {
   printTask: PrintTask
   printparams = new PrintParameters()
   layerInfosObj: LayerInfos | null = null
-  /** What the service says of its layouts; null where it says nothing. */
+  /** The service's description of its layouts, or null if it has none. */
   templateInfos: TemplateInfo[] | null = null
   _currentTemplateInfo: Pick<TemplateInfo, 'layoutOptions'> | null = null
   /** The number of the next print. */
@@ -52,7 +52,7 @@ export default class Print extends Control {
   #dialog: TooltipDialog
   #results: PrintResult[] = []
   #printButton = this.attached<HTMLButtonElement>('printButton')
-  /** What the author's field was filled with, until somebody writes there. */
+  /** The author that was filled in automatically. If the field has another one, the user has typed it. */
   #knownAuthor: string
 
   constructor(options: PrintOptions) {
@@ -100,15 +100,15 @@ export default class Print extends Control {
     this.#dialog.close()
   }
 
-  /** Takes the name of who has signed in, unless somebody has written another one. */
+  /** Adopts the name of the user who has signed in, unless another author was entered. */
   updateAuthor(name: string | undefined): void {
     const { author } = this.settings
     if (name && author.value === this.#knownAuthor) author.value = this.#knownAuthor = name
   }
 
-  // What the service offers
+  // The service's choices
 
-  /** Null for the portal's own tool, which describes nothing. */
+  /** Returns null for the portal's own tool, which has no description. */
   private async readService(signal: AbortSignal): Promise<PrintServiceDescription | null> {
     const { map, printTaskURL, appConfig } = this.#options
     this.#printButton.disabled = true
@@ -124,7 +124,7 @@ export default class Print extends Control {
     }
   }
 
-  /** Never fails: every layout then gets all there is. */
+  /** Never rejects. Without a description, every layout except "MAP_ONLY" gets all texts and the legend. */
   private async readTemplates(signal: AbortSignal): Promise<TemplateInfo[] | null> {
     const { printTaskURL } = this.#options
     const service = /^.*?\/GPServer(?=\/|$)/i.exec(printTaskURL)?.[0]
@@ -157,7 +157,7 @@ export default class Print extends Control {
       }
       const { choiceList, defaultValue } = parameter
       const choices = [...(choiceList ?? [])].sort()
-      // A browser that translates the page changes the texts.
+      // Set the values, too, because browsers that translate the page change the texts.
       list.replaceChildren(...choices.map((choice) => new Option(choice, choice)))
       list.value =
         [wished, defaultValue].find((value) => value && choices.includes(value)) ?? choices[0] ?? ''
@@ -207,7 +207,7 @@ export default class Print extends Control {
     this.count = 1
   }
 
-  /** Leads to the first field that isn't, and says why. */
+  /** Checks the fields. If one is invalid, focuses it and shows why. */
   private isComplete(): boolean {
     const isTitleMissing = !this.attached('titleRow').hidden && !this.title.isValid()
     const wrong = isTitleMissing ? this.title : this.settings.wrong
@@ -228,7 +228,7 @@ export default class Print extends Control {
     template.format = format.value || template.format
     template.layout = layout.value || template.layout
     template.preserveScale = preserveScale !== 'false'
-    // Services count in the map's own scale, which web Mercator has at the equator only.
+    // Services use the projection's scale, which in Web Mercator is true only at the equator.
     if (preserveScale === 'force')
       template.outScale = (forcedScale.getValue()! * map.getScale()) / groundScaleOf(map)
     template.label = title.value
@@ -248,7 +248,7 @@ export default class Print extends Control {
     return this.#options.map.attribution?.domNode.textContent ?? ''
   }
 
-  /** Keeps in the legend what the web map lists in one, and what has the same symbol everywhere. */
+  /** Excludes layers that the web map's legend excludes, and those whose symbols vary with the data. */
   _excludeInvalidLegend(layers: PrintedLayer[]): PrintedLayer[] {
     const { printTask, layerInfosObj: model } = this
     if (!printTask.allLayerslegend || !model) return layers

@@ -1,10 +1,10 @@
 export interface PrintConfig extends Record<string, unknown> {
-  /** The address of a print service's task; without it the portal's. */
+  /** The URL of a print service's task. If missing, the portal's service is used. */
   serviceURL?: string
   defaultTitle?: string
   defaultAuthor?: string
   defaultCopyright?: string
-  /** Without these two, what the service begins with. */
+  /** If these two are missing, the service's defaults apply. */
   defaultFormat?: string
   defaultLayout?: string
 }

@@ -28,9 +28,9 @@ const template = `
   </a>
 </li>`
 
-/** A print on its way, then the link to its file or why there is none. */
+/** A print in progress, and then a link to its file, or the error. */
 export default class PrintResult extends Control {
-  /** Where the printed file is. */
+  /** The URL of the printed file. */
   url = ''
 
   constructor({ fileHandle, ...texts }: PrintResultOptions) {

@@ -12,7 +12,7 @@ export interface LayoutParts {
   hasAuthorText?: boolean
   hasCopyrightText?: boolean
   hasLegend?: boolean
-  /** What its further texts say otherwise, by their names. */
+  /** The layout's other texts, by name, with their defaults. */
   customTextElements?: Record<string, string>[]
 }
 
@@ -21,12 +21,12 @@ interface Options {
   nls: typeof texts
 }
 
-/** What most prints leave as it is: the scale, the size, and the smaller texts of a sheet. */
+/** Settings that most prints leave unchanged: the scale, the size, and the smaller texts of a sheet. */
 export default class PrintSettings extends Control {
   author = this.attached<HTMLInputElement>('author')
   copyright = this.attached<HTMLInputElement>('copyright')
   legend = this.attached<HTMLInputElement>('legend')
-  /** What people read on the sheet: true on the ground. */
+  /** The scale on the ground, as people read it on the sheet. */
   forcedScale: NumberBox
   width: NumberBox
   height: NumberBox
@@ -49,22 +49,22 @@ export default class PrintSettings extends Control {
     this.dpi = box('dpi', nls.dpi, 96)
     this.listen(this.#form, 'submit', (event) => event.preventDefault())
     this.listen(this.#form, 'change', () => this.followChoice())
-    // Who types a scale wants it.
+    // Typing a scale also selects it.
     this.listen(this.forcedScale.inputNode, 'input', () => this.force())
     this.listen(this.attached('currentButton'), 'click', () => this.getCurrentMapScale())
   }
 
-  /** "true" keeps the map's scale, "false" what it shows, "force" asks for another scale. */
+  /** "true" preserves the map's scale, "false" preserves its extent, and "force" uses another scale. */
   get preserveScale(): string {
     return String(new FormData(this.#form).get('preserveScale'))
   }
 
-  /** The further texts of the layout. */
+  /** The layout's other texts. */
   get customTexts(): Record<string, string>[] {
     return [...this.#custom.querySelectorAll('input')].map(({ name, value }) => ({ [name]: value.trim() }))
   }
 
-  /** The first field that can't be printed with. */
+  /** The first field with an invalid value. */
   get wrong(): NumberBox | undefined {
     const { forcedScale, width, height, dpi } = this
     return [...(this.#force.checked ? [forcedScale] : []), width, height, dpi].find((box) => !box.isValid())
@@ -75,7 +75,7 @@ export default class PrintSettings extends Control {
     this.force()
   }
 
-  /** Offers what a layout has room for. */
+  /** Shows only the fields that a layout has room for. */
   offer({ hasAuthorText, hasCopyrightText, hasLegend, customTextElements = [] }: LayoutParts): void {
     this.attached('authorRow').hidden = !hasAuthorText
     this.attached('copyrightRow').hidden = !hasCopyrightText
@@ -95,7 +95,7 @@ export default class PrintSettings extends Control {
   }
 }
 
-/** The map's scale as a ruler finds it in the middle of the sheet, which is that of what the user sees. */
+/** The map's scale on the ground, at the center of the part that panels don't cover. Sheets are centered there, too. */
 export function groundScaleOf({ seenExtent, seenBox }: CorvaneMap): number {
   return getGroundScale({ extent: seenExtent, width: seenBox.width })
 }

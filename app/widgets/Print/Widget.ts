@@ -4,12 +4,12 @@ import Print from './Print'
 import type { PrintConfig } from './PrintConfig'
 import printServices from './printServices'
 
-/** Prints the map through a print service, as a sheet or as a picture. */
+/** Prints the map with a print service, as a sheet or an image. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-print'
 
   declare config: PrintConfig
-  /** There once its service is known. */
+  /** Null until the service is known. */
   print: Print | null = null
 
   override startup(): void {
@@ -48,7 +48,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return url
   }
 
-  /** Whether the service prints by jobs. */
+  /** Whether the service prints asynchronously. */
   async isAsync(url: string, signal?: AbortSignal): Promise<boolean> {
     if (printServices.isPortalTool(url, this.appConfig.portalUrl)) return false
     const { executionType } = await printServices.describe(url, signal)

@@ -8,30 +8,30 @@ export interface PrintServiceDescription {
   parameters?: { name: string; choiceList?: string[]; defaultValue?: string }[]
 }
 
-/** Milliseconds that a service has to describe itself. */
+/** Milliseconds to wait for a service's description. */
 const patience = 60_000
 
 const printServices = {
-  /** The address of the service that the portal offers, if it has one. */
+  /** The URL of the portal's print service, if it has one. */
   async offeredBy(portalUrl = ''): Promise<string | undefined> {
     const { helperServices } = await portalUtils.getPortalSelfInfo(portalUrl)
     return helperServices?.['printTask']?.url || undefined
   },
 
-  /** Whether it is the portal's own print tool, which has neither layouts nor formats to choose from. */
+  /** Whether this is the portal's own print tool, which has no layouts or formats to select. */
   isPortalTool(url: string, portalUrl = ''): boolean {
     const address = portalUrlUtils.setHttpProtocol(url)
     return address === portalUrlUtils.getNewPrintUrl(portalUrl) || address.endsWith('sharing/tools/newPrint')
   },
 
-  /** What a service says of its task; an answer without parameters describes none. */
+  /** Requests the description of a service's task. A response without parameters is an error. */
   async describe(url: string, signal?: AbortSignal): Promise<PrintServiceDescription> {
     const description = await printServices.ask<PrintServiceDescription | null>(url, signal)
     if (!Array.isArray(description?.parameters)) throw new Error(unreadable)
     return description
   },
 
-  /** What a service answers without being given anything. */
+  /** Sends a request without parameters. */
   ask<T>(url: string, signal?: AbortSignal): Promise<T> {
     return readDescription<T>(url, { signal, timeout: patience })
   },

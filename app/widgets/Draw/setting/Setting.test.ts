@@ -12,7 +12,7 @@ const row = (index: number) => page.getByRole('row').nth(index + 1)
 const offers = (index: number) =>
   [...row(index).element().querySelector('select')!.options].map(({ text }) => text)
 
-it('gives back what it was given, in its own words, and nothing else', async () => {
+it('saves only its own settings, with known units and their standard abbreviations', async () => {
   const stored = {
     distanceUnits: [choice('METERS', 'metres'), choice('NAUTICAL_MILES', 'nm'), choice('FEET', 'ft')],
     areaUnits: [choice('HECTARES', 'ha')],
@@ -51,7 +51,7 @@ it('offers each unit once', async () => {
   expect(units()).toEqual(['FEET', 'KILOMETERS', 'YARDS', 'MILES', 'METERS'])
 })
 
-it('tells how many of a unit make a metre', async () => {
+it('shows how many of each unit make a square meter', async () => {
   await open({ areaUnits: [choice('SQUARE_MILES', 'mi2'), choice('ACRES', ''), choice('SQUARE_METERS', '')] })
   await userEvent.click(page.getByRole('tab', { name: 'Areas' }))
   const cells = [...document.querySelectorAll('td.conversion')].map(({ textContent }) => textContent)

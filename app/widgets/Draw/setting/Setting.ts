@@ -36,7 +36,7 @@ export default class Setting extends SettingForm<DrawConfig, typeof texts> {
     return config
   }
 
-  /** These three and nothing else. */
+  /** Returns only these three settings. */
   override getConfig(): DrawConfig | false {
     const { distanceUnits, areaUnits, isOperationalLayer } = super.getConfig() as DrawConfig
     return { distanceUnits, areaUnits, isOperationalLayer }

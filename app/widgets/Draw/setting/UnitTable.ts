@@ -14,7 +14,7 @@ const template = `
 
 type Row = HTMLTableRowElement
 
-/** A list of units in an order, none of which is offered twice. */
+/** An ordered list of units, each of which can be added only once. */
 export default class UnitTable extends Control {
   private table: SimpleTable
   private addButton = this.attached('add')
@@ -88,7 +88,7 @@ export default class UnitTable extends Control {
     this.refresh()
   }
 
-  /** Each row offers its own unit and those that no row has. */
+  /** Each row offers its own unit and those that no other row uses. */
   private refresh(): void {
     const { free } = this
     for (const row of this.table.getRows()) {

@@ -3,16 +3,16 @@ import type { AreaUnit, DistanceUnit } from '../units'
 import { areaUnits, distanceUnits } from '../units'
 import type texts from './nls/strings.json'
 
-/** What the page shows of a unit. */
+/** A unit as the settings page shows it. */
 export interface UnitEntry {
   value: string
   label: string
   abbr: string
-  /** How many of it make a metre or a square metre. */
+  /** How many of these units make a meter or square meter. */
   conversion: string
 }
 
-/** The usual abbreviation, how many make a metre, and the decimal places to show of that. */
+/** The default abbreviation, how many make a meter or square meter, and the decimal places to show for that. */
 const details: Record<(DistanceUnit | AreaUnit)['unit'], [abbr: string, factor: number, places?: number]> = {
   KILOMETERS: ['km', 0.001, 3],
   MILES: ['mi', 0.000621, 6],
@@ -33,7 +33,7 @@ export const areasIn = (nls: typeof texts) => areaUnits.map((unit) => describe(u
 
 function describe({ unit, name }: DistanceUnit | AreaUnit, nls: typeof texts): UnitEntry {
   const [usual, factor, places] = details[unit]
-  // Written out it would be nothing but noughts.
+  // Written out, this factor would be mostly zeros.
   const exponent = unit === 'SQUARE_MILES' ? 'e-7' : ''
   return {
     value: unit,

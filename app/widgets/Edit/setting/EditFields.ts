@@ -6,7 +6,7 @@ import type texts from './nls/strings.json'
 
 type Row = HTMLTableRowElement
 
-/** Chooses, names and orders the fields that are shown of a layer's features. */
+/** Sets which fields of a layer are shown and editable, their labels, and their order. */
 export default class EditFields extends Control {
   #table: SimpleTable<FieldEntry>
 
@@ -76,7 +76,7 @@ export default class EditFields extends Control {
       )
   }
 
-  /** What can be edited is shown. */
+  /** Editable fields are always visible. */
   private _onDisplayFieldChanged(row: Row): void {
     const { visible, isEditable } = this.#table.getRowData(row)!
     if (!visible && isEditable) this.#table.editRow(row, { isEditable: false })

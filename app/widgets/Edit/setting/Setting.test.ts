@@ -31,7 +31,7 @@ const dialog = () => document.querySelector<HTMLElement>('.kesto-popup')!
 const press = (text: string) =>
   userEvent.click([...dialog().querySelectorAll('button')].find(({ textContent }) => textContent === text)!)
 
-test('an empty list stands for all layers, none for no layer', async () => {
+test('an empty list stands for all layers, and a missing list for none', async () => {
   const page = await open({ layerInfos: [], enableUndoRedo: true })
   expect(idsOf(page)).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
   const copy = structuredClone(saved(page))
@@ -48,7 +48,7 @@ test('an empty list stands for all layers, none for no layer', async () => {
   expect(saved(page).editor).not.toHaveProperty('layerInfos')
 })
 
-test('keeps layers that are known by their address, and those that don’t answer today', async () => {
+test('keeps layers that are identified by their URL, and those whose service doesn’t respond', async () => {
   const server = `${inject('services')}/server/rest/services`
   const byAddress = { url: `${server}/PUBLICSPACE/FeatureServer/1` }
   const elsewhere = { featureLayer: { url: `${server}/Elsewhere/FeatureServer/0` }, note: 'kept' }
@@ -69,14 +69,14 @@ test('keeps layers that are known by their address, and those that don’t answe
     .toBeVisible()
 })
 
-test('what is gone can be deleted, also where nothing can be edited', async () => {
+test('missing layers can be deleted, even on a map without editable layers', async () => {
   const page = await open({ layerInfos: [{ featureLayer: { id: 'gone' } }] }, 'great-cities', 0)
   expect(idsOf(page)).toEqual(['gone'])
   await userEvent.click(page.domNode.querySelector('[data-attach-point="goneNode"] button')!)
   expect(saved(page).editor).not.toHaveProperty('layerInfos')
 })
 
-test('chooses, names and orders the fields of a layer; cancelling changes nothing', async () => {
+test('the dialog hides and sorts a layer’s fields, and Cancel changes nothing', async () => {
   const page = await open({ layerInfos: [] })
   const fields = () => saved(page).editor.layerInfos![2]!.fieldInfos!
   const before = structuredClone(fields())
@@ -95,7 +95,7 @@ test('chooses, names and orders the fields of a layer; cancelling changes nothin
   await expect.poll(dialog).toBeNull()
   expect(fields()).toEqual(before)
 
-  // What isn't shown can't be edited.
+  // Hidden fields can't be edited.
   const row = await edit(boxOf('display'), '[data-action="up"]')
   await expect.poll(() => row.querySelector(boxOf('editable'))!.ariaChecked).toBe('false')
   await press(kestoNls.common.ok)
@@ -103,7 +103,7 @@ test('chooses, names and orders the fields of a layer; cancelling changes nothin
   expect(fields()[at - 1]).toEqual({ fieldName: 'MODEL', label: 'Model', visible: false, isEditable: false })
 })
 
-test('offers the pop-up’s fields where they can be edited, else those of the layer', () => {
+test('offers the pop-up’s fields that support editing, or the layer’s fields if there is no pop-up', () => {
   const field = (name: string, alias: string, editable: boolean) => ({ name, alias, editable }) as never
   const layer = { fields: [field('OBJECTID', '', false), field('A', 'a', true), field('BY', 'by', false)] }
   const a = { fieldName: 'A', label: 'a', isEditable: true, visible: true }
@@ -119,7 +119,7 @@ test('offers the pop-up’s fields where they can be edited, else those of the l
   ])
 })
 
-test('where there is nothing to tick, all that can be edited stays so', async () => {
+test('on a map without editable layers, the list stays empty and still stands for all layers', async () => {
   const page = await open({ layerInfos: [] }, 'great-cities', 0)
   await expect.poll(() => saved(page).editor).toHaveProperty('useFilterEdit')
   expect(saved(page).editor.layerInfos).toEqual([])

@@ -95,12 +95,12 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
     })
   }
 
-  /** Who ticked nothing where there was nothing to tick or to delete has chosen nothing. */
+  /** Whether there was anything to select or delete. If not, the stored list stays as it is. */
   private get hasChoice(): boolean {
     return this.layersTable.getRows().length > 0 || !!this.config.editor?.layerInfos?.length
   }
 
-  /** Without any layer, the list goes: an empty one stands for all that can be edited. */
+  /** Deletes the list if no layer is selected, because an empty one stands for all editable layers. */
   override getConfig(): EditConfig | false {
     const { hasChoice } = this
     const config = super.getConfig()

@@ -7,14 +7,14 @@ import type { LayerEntry } from '../EditConfig'
 import { getFieldInfosFromWebmap } from '../utils'
 import simpleFieldInfos from './simpleFieldInfos'
 
-/** A layer that can be edited, and whether it may be. */
+/** A layer that supports editing, and whether users may edit it. */
 export interface LayerRow {
   title: string
   isEditable: boolean
   entry: LayerEntry
 }
 
-/** The map's editable layers, the top one first, with copies of what was stored for them. */
+/** The map's editable layers from top to bottom, with copies of their stored settings. */
 export function editableLayers(
   map: CorvaneMap,
   layerInfos: LayerInfos,
@@ -26,7 +26,7 @@ export function editableLayers(
     const known = withLayerFieldNames(stored?.[layers.indexOf(layer)], layer.fields)
     const fieldInfos = simpleFieldInfos(layer, getFieldInfosFromWebmap(id, layerInfos), known?.fieldInfos)
     const title = layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id
-    // What was stored for an address keeps that.
+    // An entry that was stored with only a URL stays that way.
     const isNamed = !known || !!known.featureLayer.id
     return {
       title,
@@ -41,7 +41,7 @@ export function editableLayers(
   })
 }
 
-/** What was stored for layers that can't be shown now, on this map or at all: it must not get lost. */
+/** The stored settings of layers that are missing or unavailable now. They must not get lost. */
 export function missingLayers(map: CorvaneMap, stored: LayerEntry[] = []): LayerEntry[] {
   const layers = editedLayers(stored, map)
   const shown = editableOn(map)

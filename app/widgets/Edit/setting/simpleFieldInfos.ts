@@ -4,7 +4,7 @@ import type { WebMapField } from '../utils'
 
 const isKey = (name: string) => /^(globalid|objectid|fid)$/i.test(name)
 
-/** The fields of a layer to choose from: first those that were chosen, as they were, then all others. */
+/** The fields that the author can set up: first the configured ones with their settings, then all others. */
 export default function simpleFieldInfos(
   layer: Pick<FeatureLayer, 'fields'>,
   webMapFields: WebMapField[] | null,

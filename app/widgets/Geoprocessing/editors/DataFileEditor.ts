@@ -3,7 +3,7 @@ import URLInput from 'kesto/controls/URLInput'
 import type { EditorArguments } from '../BaseEditor'
 import UploadEditor from './UploadEditor'
 
-/** A file of any kind. */
+/** Edits a parameter that is a file of any type. */
 export default class DataFileEditor extends UploadEditor {
   override editorName = 'DataFileEditor'
   protected urlBox = this.own(new URLInput({ rest: false, label: this.label })).placeAt(this.urlNode)

@@ -2,11 +2,11 @@ import DateEditor from 'corvane/controls/attributeInspector/DateEditor'
 import GPDate from 'corvane/tasks/Date'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
-/** A day and a time of day, to the second. */
+/** Edits a date and time, to the second. */
 export default class DateTimeEditor extends BaseEditor {
   override editorName = 'DateTimeEditor'
   #box = this.own(new DateEditor(true))
-  /** The default value while it stands: the boxes can't tell apart the hours that a clock shows twice. */
+  /** The default value, until the user changes it. The inputs can't distinguish the hours that a clock shows twice. */
   #untouched: number | null = null
 
   constructor(given: EditorArguments) {
@@ -41,7 +41,7 @@ export default class DateTimeEditor extends BaseEditor {
   }
 }
 
-/** Services write a date as a number, as a text, or as a text with its pattern. */
+/** Services write a date as a number, as text, or as a record with the text and its format. */
 function timeOf(value: unknown): number {
   if (typeof value === 'number') return value
   return new GPDate(typeof value === 'string' ? { date: value } : (value as { date: string })).date.getTime()

@@ -22,7 +22,7 @@ const template = `
   </div>
 </div>`
 
-/** How people give a feature set to the task, and how it looks on the map. */
+/** Sets how users provide a feature set for the task, and how it looks on the map. */
 export default class FeatureSetEditorChooser extends BaseEditor {
   override editorName = 'FeatureSetEditorChooser'
   declare nls: typeof texts
@@ -30,7 +30,7 @@ export default class FeatureSetEditorChooser extends BaseEditor {
   #showContent: CheckBox
   #symbolNode = this.attached('symbolNode')
   #symbolChooser: SymbolChooser | null = null
-  /** The address that the box began with. */
+  /** The URL that the box showed at first. */
   #address: string
 
   constructor(given: EditorArguments) {

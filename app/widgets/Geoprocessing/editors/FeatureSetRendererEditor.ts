@@ -12,7 +12,7 @@ const types: Record<string, 'marker' | 'line' | 'fill'> = {
   corvaneGeometryPolygon: 'fill',
 }
 
-/** How features that are a result are drawn. */
+/** Sets how result features are drawn. */
 export default class FeatureSetRendererEditor extends BaseEditor {
   override editorName = 'FeatureSetRendererEditor'
   declare nls: typeof texts

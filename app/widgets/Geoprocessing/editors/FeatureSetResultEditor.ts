@@ -8,7 +8,7 @@ import type texts from '../setting/nls/strings.json'
 import FeatureSetRendererEditor from './FeatureSetRendererEditor'
 import fieldsToShow from './fieldsToShow'
 
-/** How features that are a result look, and what their pop-ups tell. */
+/** Sets how result features look, and what their pop-ups show. */
 export default class FeatureSetResultEditor extends BaseEditor {
   override editorName = 'FeatureSetResultEditor'
   declare nls: typeof texts

@@ -2,18 +2,18 @@ import Message from 'kesto/controls/Message'
 import Control from 'toolkit/Control'
 
 interface FileUploadOptions<Answer> {
-  /** What stands on the button. */
+  /** The button's text. */
   text: string
-  /** Of the input, which the button is the label of. */
+  /** The ID of the file input, for its label. */
   id: string
   accept?: string
-  /** What is said when no file was picked after all. */
+  /** The message if the user selects no file. */
   nothing: string
   send(file: File, signal: AbortSignal): Promise<Answer>
   take(answer: Answer): void
 }
 
-/** Milliseconds; large files on slow lines take longer than any question. */
+/** Milliseconds. Uploading a large file over a slow connection takes longer than any other request. */
 export const uploadTime = 600_000
 
 const template = `
@@ -28,14 +28,19 @@ const template = `
   </span>
 </div>`
 
-/** A button that sends a file as soon as it is picked. Of two files the later counts. */
+/**
+ * A button that uploads a file as soon as the user selects it. If the user selects another one, only that one counts.
+ */
 export default class FileUpload<Answer = unknown> extends Control {
   #input = this.attached<HTMLInputElement>('fileInput')
   #busy = this.attached('uploadStatus')
   #name = this.attached('fileInfo')
   #accepted = ''
   #sending: AbortController | null = null
-  /** False for those who wait for a file that doesn't arrive; who asks later gets what was there before. */
+  /**
+   * Resolves to false if the current upload fails or is replaced. After a failure, later callers get true, because the
+   * previous file still counts.
+   */
   arrival: Promise<boolean> = Promise.resolve(true)
 
   constructor(private options: FileUploadOptions<Answer>) {
@@ -44,7 +49,7 @@ export default class FileUpload<Answer = unknown> extends Control {
     this.own({ remove: () => this.#sending?.abort() })
   }
 
-  /** Forgets the file. */
+  /** Discards the file. */
   clear(): void {
     this.#sending?.abort()
     this.arrival = Promise.resolve(true)
@@ -59,7 +64,7 @@ export default class FileUpload<Answer = unknown> extends Control {
       return
     }
     this.arrival = this.#send(file)
-    // The same one can be picked again, whatever comes of it.
+    // Without this, selecting the same file again wouldn't fire "change".
     this.#input.value = ''
   }
 
@@ -91,7 +96,7 @@ export default class FileUpload<Answer = unknown> extends Control {
   }
 }
 
-/** A file and the fields that go with it, as services take them. */
+/** Creates the form with which services receive a file and its parameters. */
 export function formOf(file: File, fields: Record<string, string> = {}): FormData {
   const form = new FormData()
   form.set('file', file)

@@ -9,7 +9,7 @@ import requireValid from './requireValid'
 
 type Wrapped = CheckBox | FilteringSelect<string> | ValidationTextBox
 
-/** One control of the toolkit, whose value is the parameter's. */
+/** Wraps a general control, whose value is the parameter's value. */
 export default class GeneralEditorWrapperEditor extends BaseEditor {
   declare gEditor: Wrapped
   #names = make('datalist')
@@ -26,7 +26,7 @@ export default class GeneralEditorWrapperEditor extends BaseEditor {
     return ('value' in gEditor ? gEditor.value : gEditor.getValue()) ?? ''
   }
 
-  /** Who is asked for one of the chosen layer's fields finds their names. */
+  /** Suggests the field names of the selected layer in a text box. */
   override update(layer: unknown): void {
     const { gEditor } = this
     if (!(gEditor instanceof ValidationTextBox && layer instanceof FeatureLayer)) return

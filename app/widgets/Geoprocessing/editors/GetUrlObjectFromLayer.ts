@@ -2,7 +2,7 @@ import FeatureLayer from 'corvane/layers/FeatureLayer'
 import make from 'toolkit/make'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
-/** The address of one of the map's feature layers. */
+/** Selects one of the map's feature layers, and passes its URL to the task. */
 export default class GetUrlObjectFromLayer extends BaseEditor {
   override editorName = 'GetUrlObjectFromLayer'
   declare geometryType?: string
@@ -25,7 +25,7 @@ export default class GetUrlObjectFromLayer extends BaseEditor {
       .filter((layer) => !geometryType || layer.geometryType === geometryType)
   }
 
-  /** The layer's id. */
+  /** Returns the layer's ID. */
   override getValue(): string {
     return this.#select.value
   }

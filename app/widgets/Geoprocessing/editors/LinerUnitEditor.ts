@@ -18,7 +18,7 @@ const units = {
   corvaneYards: 'Yards',
 } as const
 
-/** A distance and its unit. */
+/** Edits a distance and its unit. */
 export default class LinerUnitEditor extends BaseEditor {
   override editorName = 'LinerUnitEditor'
   #box: NumberBox
@@ -37,12 +37,12 @@ export default class LinerUnitEditor extends BaseEditor {
 
   private show({ distance = 0, units: unit = 'corvaneMeters' }: Partial<Distance>): void {
     this.#box.setValue(distance)
-    // Twelve inches are no twelve metres: a tool's own unit joins the usual ones.
+    // If the tool uses another unit, add it to the list, or 12 inches would become 12 meters.
     if (!(unit in units)) this.#unit.add(new Option(nameOf(unit), unit))
     this.#unit.value = unit
   }
 
-  /** Nothing without a distance. */
+  /** Returns undefined if there is no distance. */
   override getValue(): Distance | undefined {
     const distance = this.#box.getValue()
     return distance === undefined ? undefined : { distance, units: this.#unit.value }
@@ -53,7 +53,7 @@ export default class LinerUnitEditor extends BaseEditor {
   }
 }
 
-/** "corvaneDecimalDegrees" reads "Decimal Degrees". */
+/** Turns "corvaneDecimalDegrees" into "Decimal Degrees". */
 function nameOf(unit: string): string {
   return unit.replace(/^corvane/, '').replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
 }

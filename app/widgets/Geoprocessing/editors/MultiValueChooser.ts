@@ -1,7 +1,7 @@
 import CheckBox from 'kesto/controls/CheckBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
-/** Any number of the values that a parameter can have. */
+/** Selects any number of the values that a parameter allows. */
 export default class MultiValueChooser extends BaseEditor {
   override editorName = 'MultiValueChooser'
   #boxes = new Map<string, CheckBox>()
@@ -22,7 +22,7 @@ export default class MultiValueChooser extends BaseEditor {
     return [...this.#boxes].flatMap(([choice, box]) => (box.checked ? choice : []))
   }
 
-  /** None of them is a value of its own where one isn't needed. */
+  /** For an optional parameter, an empty selection is also a value. */
   override async getGPValue(): Promise<string[] | null> {
     const value = this.getValue()
     return value.length || !this.param.required ? value : null

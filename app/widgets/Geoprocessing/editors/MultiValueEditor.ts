@@ -2,7 +2,7 @@ import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
-/** A list of values, each with the editor of its kind. */
+/** Edits a list of values. Each has the editor for its type. */
 export default class MultiValueEditor extends BaseEditor {
   override editorName = 'MultiValueEditor'
   #list = make('ul')
@@ -39,7 +39,7 @@ export default class MultiValueEditor extends BaseEditor {
 
   #add(defaultValue?: unknown): BaseEditor {
     const { param, config, appConfig, context } = this
-    // Meanwhile, others may have had editors made.
+    // Another widget may have set its own texts in the meantime.
     this.editorManager.setNls(this.nls)
     const dataType = param.dataType.replace(/^.*?:/, '')
     const editor = this.own(

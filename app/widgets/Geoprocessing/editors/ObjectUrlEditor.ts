@@ -3,7 +3,7 @@ import URLInput from 'kesto/controls/URLInput'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import requireValid from './requireValid'
 
-/** The address of something that the task's service reads itself. */
+/** Edits the URL of something that the task's service reads itself. */
 export default class ObjectUrlEditor extends BaseEditor {
   override editorName = 'ObjectUrlEditor'
   #box: URLInput
@@ -19,7 +19,7 @@ export default class ObjectUrlEditor extends BaseEditor {
     return this.#box.value
   }
 
-  /** The address of the chosen layer. */
+  /** Adopts the URL of the selected layer. */
   override update(layer: unknown): void {
     if (layer instanceof FeatureLayer && layer.url) this.#box.value = layer.url
   }

@@ -4,10 +4,10 @@ import ValidationTextBox from 'toolkit/ValidationTextBox'
 import type { EditorArguments } from '../BaseEditor'
 import UploadEditor, { type Address } from './UploadEditor'
 
-/** After a host comes at least one part, behind a dot or a slash; no two dots follow each other. */
+/** The host is followed by at least one more part, after a dot or slash. Two dots in a row aren't allowed. */
 const address = /^(https?|ftps?):\/\/([^\s.]+(\.[^\s.]+)+|[^\s.][^\s./]*\/[^\s.]+)$/
 
-/** A raster. */
+/** Edits a parameter that is a raster. */
 export default class RasterLayerEditor extends UploadEditor {
   override editorName = 'RasterLayerEditor'
   #format = this.own(new ValidationTextBox())
@@ -30,7 +30,7 @@ export default class RasterLayerEditor extends UploadEditor {
     this.begin(value)
   }
 
-  /** Written as "url:…,format:…". */
+  /** Reads "url:…,format:…". */
   protected readAddress(text: string): Partial<Address> {
     if (!/^(url|format):/.test(text)) return {}
     const parts = text.split(',').flatMap((part) => {
@@ -40,7 +40,7 @@ export default class RasterLayerEditor extends UploadEditor {
     return Object.fromEntries(parts)
   }
 
-  /** A comma ends the address there, so its own are written in another way. */
+  /** A comma ends the URL in the stored text, so commas in the URL itself are encoded. */
   override getValue(): string {
     if (this.mode === 'item') return 'itemID:'
     return `url:${this.url.replaceAll(',', '%2C')},format:${this.#format.value}`

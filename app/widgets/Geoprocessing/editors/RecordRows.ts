@@ -12,20 +12,20 @@ type Attributes = Record<string, unknown>
 
 interface Row {
   boxes: ValidationTextBox[]
-  /** What stood in the boxes at first. */
+  /** The initial texts in the boxes. */
   texts: string[]
-  /** What the row began with; what nobody changes of it stays, also what the row doesn't show. */
+  /** The initial record. Values that the user doesn't change are preserved, even those of fields that aren't shown. */
   record?: Attributes
 }
 
 const texts = jsapi.widgets.attributeInspector
 
-/** The fields that somebody can fill in. */
+/** The fields that users can fill in. */
 export function fieldsToFill(fields: FieldJSON[] = []): FieldJSON[] {
   return fields.filter(({ type }) => ['number', 'date', 'string'].includes(kindOf(type)))
 }
 
-/** Records to fill in by hand, or with what was copied from a spreadsheet. There is always an empty row to go on with. */
+/** A table of records. Users type them, or paste them from a spreadsheet. The last row is always empty. */
 export default class RecordRows extends Control {
   #body: HTMLTableSectionElement
   #rows: Row[] = []
@@ -47,7 +47,7 @@ export default class RecordRows extends Control {
     this.listen(this.#body, 'paste', (event) => this.#paste(event))
   }
 
-  /** Those that hold anything. */
+  /** All records that aren't empty. */
   get records(): Attributes[] {
     return this.#rows.flatMap(({ boxes, texts, record }) => {
       const changed = boxes.map((box, index) => !record || box.value !== texts[index])
@@ -58,7 +58,7 @@ export default class RecordRows extends Control {
     })
   }
 
-  /** What can't be read would be missing in a record. */
+  /** Throws an error if a value is invalid, because it would be missing from its record. */
   reportValidity(): void {
     const wrong = this.#rows.flatMap(({ boxes }) => boxes).find((box) => !box.isValid())
     wrong?.focus()
@@ -112,7 +112,7 @@ function makeBox({ name, alias, type }: FieldJSON): ValidationTextBox {
   return box
 }
 
-/** A day as people write it is nothing to the browser, but shall not be missing without a word. */
+/** Fills in a pasted value. Date inputs accept only ISO dates, so report others as invalid instead of empty. */
 function fill(box: ValidationTextBox, value: string): void {
   box.value = value
   if (!(box instanceof DayBox)) return
@@ -121,7 +121,7 @@ function fill(box: ValidationTextBox, value: string): void {
   box.validate()
 }
 
-/** Another day keeps the time of day that was there before. */
+/** Reads the value of a box. A new date keeps the previous time of day. */
 function read(box: ValidationTextBox, before?: unknown): unknown {
   if (box instanceof NumberBox) return box.getValue() ?? null
   if (!(box instanceof DayBox)) return box.value || null

@@ -3,7 +3,7 @@ import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import type { DescribedRecords } from '../GPWidgetConfig'
 import fieldsToShow from './fieldsToShow'
 
-/** The columns of a table that is a result. */
+/** Sets the columns of a result table. */
 export default class RecordSetEditor extends BaseEditor {
   override editorName = 'RecordSetEditor'
   #columns: PopupConfig | null = null

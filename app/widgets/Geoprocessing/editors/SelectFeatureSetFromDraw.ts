@@ -5,7 +5,7 @@ import DrawBox from 'kesto/controls/DrawBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import LayerOrderUtil from '../LayerOrderUtil'
 
-/** Features that the user draws on the map. */
+/** Lets the user draw features on the map. */
 export default class SelectFeatureSetFromDraw extends BaseEditor {
   override editorName = 'SelectFeatureSetFromDraw'
   #drawBox: DrawBox
@@ -42,7 +42,7 @@ export default class SelectFeatureSetFromDraw extends BaseEditor {
     this.#drawBox.deactivate()
   }
 
-  /** A set has features of one kind: who goes on with another begins anew. */
+  /** A feature set has a single geometry type, so drawing another type deletes the previous features. */
   #keepKindOf({ geometry }: Graphic): void {
     const { drawLayer } = this.#drawBox
     drawLayer.removeAll(drawLayer.graphics.filter((other) => other.geometry?.type !== geometry?.type))

@@ -19,17 +19,17 @@ interface GenerateAnswer {
   featureCollection?: { layers?: FeatureCollectionJSON[] }
 }
 
-/** The scale down to which the features are as fine as the map can show them. */
+/** Features are generalized to the size of a pixel at this scale. */
 const finest = 40_000
 
-/** What features that the user brings look like, by the kind of their geometry. */
+/** Default symbols for features that the user provides, by geometry type. */
 export const symbolFor: Record<string, () => ConstructorParameters<typeof SimpleRenderer>[0]> = {
   corvaneGeometryPoint: symbolUtils.getDefaultMarkerSymbol,
   corvaneGeometryPolyline: symbolUtils.getDefaultLineSymbol,
   corvaneGeometryPolygon: symbolUtils.getDefaultFillSymbol,
 }
 
-/** The features of a zipped shapefile, which the portal reads. */
+/** Reads features from a zipped shapefile, which the portal converts. */
 export default class SelectFeatureSetFromFile extends BaseEditor {
   declare nls: typeof texts
   override editorName = 'SelectFeatureSetFromFile'
@@ -60,7 +60,7 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
     return this.layer && Object.assign(new FeatureSet(), { features: this.layer.graphics })
   }
 
-  /** What is on its way is waited for; what became of it has been said. */
+  /** Waits for an upload in progress. If it fails, the user has already been notified. */
   override async getGPValue(): Promise<FeatureSet | null> {
     if (!(await this.#upload.arrival)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
     return this.getValue()
@@ -79,7 +79,7 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
     const form = formOf(file, fields)
     const answer = await request<GenerateAnswer>({ url, form, timeout: uploadTime, signal }).catch(
       (error) => {
-        // What the portal has to say of the file is of more use than its address.
+        // The portal's own message about the file is more useful than a general one with its URL.
         const isSaid = error instanceof ServiceError && (error.httpCode ?? 200) < 400
         throw isSaid ? error : new Error(this.nls.generateShapefileError + url)
       },
@@ -103,7 +103,7 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
       generalize: true,
       maxAllowableOffset: getExtentForScale(map, finest).getWidth() / map.width,
       reducePrecision: true,
-      // Whole degrees are no places.
+      // Whole degrees would be too coarse.
       numberOfDigitsAfterDecimal: spatialReference.isGeographic() ? 7 : 0,
     }
   }

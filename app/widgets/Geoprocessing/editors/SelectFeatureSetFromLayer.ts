@@ -16,7 +16,7 @@ const template = `
   <div class="layers" hidden data-attach-point="layerChooseNode"></div>
 </div>`
 
-/** All features of one of the map's layers. */
+/** Provides all features of a layer that the user selects on the map. */
 export default class SelectFeatureSetFromLayer extends BaseEditor {
   override editorName = 'SelectFeatureSetFromLayer'
   selectedLayer: FeatureLayer | null = null

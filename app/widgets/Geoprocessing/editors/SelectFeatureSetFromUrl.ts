@@ -17,7 +17,7 @@ import type { DescribedRecords } from '../GPWidgetConfig'
 import type texts from '../nls/strings.json'
 import { symbolFor } from './SelectFeatureSetFromFile'
 
-/** All features of a layer that the user gives the address of. */
+/** Provides all features of the layer at a URL that the user enters. */
 export default class SelectFeatureSetFromUrl extends BaseEditor {
   declare nls: typeof texts
   override editorName = 'SelectFeatureSetFromUrl'
@@ -58,7 +58,7 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
     if (layer instanceof FeatureLayer && layer.url) this.featureSetUrl.value = layer.url
   }
 
-  /** As many features of the view as the service gives at once: enough to see what they are. */
+  /** Shows the features in the current extent, up to the service's limit. That is enough for a preview. */
   async #showContent(): Promise<void> {
     const { featureSetUrl, map, inputLayer, nls } = this
     const box = this.visibleCheckbox!

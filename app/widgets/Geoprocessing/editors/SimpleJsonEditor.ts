@@ -7,7 +7,7 @@ import RecordRows, { fieldsToFill } from './RecordRows'
 
 type Records = DescribedRecords & { features?: { attributes: Record<string, unknown> }[] }
 
-/** A set of records: as rows to fill in where the task tells their fields, else as services write it. */
+/** Edits a set of records: in a table if the task describes their fields, otherwise as JSON. */
 export default class SimpleJsonEditor extends BaseEditor {
   override editorName = 'SimpleJsonEditor'
   #text = make('textarea', 'kesto-input', { rows: 6, spellcheck: false, dir: 'ltr' })
@@ -31,7 +31,7 @@ export default class SimpleJsonEditor extends BaseEditor {
     this.domNode.append(this.#text)
   }
 
-  /** What can't be read leaves the stored value as it was. */
+  /** Returns the stored value if the text is invalid. */
   override getValue(): unknown {
     try {
       return this.#read()
@@ -51,7 +51,7 @@ export default class SimpleJsonEditor extends BaseEditor {
     }
   }
 
-  /** A set without records is none. */
+  /** Returns null if there are no records. */
   override async getGPValue(): Promise<unknown> {
     this.reportValidity()
     const value = this.#read() as Records | undefined

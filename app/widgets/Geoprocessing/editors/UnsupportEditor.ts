@@ -1,6 +1,6 @@
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
-/** Says in words what stands in the place of an editor. */
+/** Shows a message instead of an editor. */
 export default class UnsupportEditor extends BaseEditor {
   override editorName = 'UnsupportEditor'
 

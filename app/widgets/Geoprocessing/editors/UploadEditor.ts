@@ -27,10 +27,10 @@ const template = `
   <div hidden data-attach-point="fileNode"></div>
 </div>`
 
-/** A file for the task: one that its service can read at an address, or one that the user uploads to it. */
+/** Edits a parameter that is a file: either the URL where the service can read it, or an upload. */
 export default abstract class UploadEditor extends BaseEditor {
   mode: 'url' | 'item' = 'url'
-  /** What the service calls the file that was uploaded last. */
+  /** The service's ID for the last uploaded file. */
   itemIDInput?: string
   protected urlNode = this.attached('urlNode')
   #upload: FileUpload<string>
@@ -57,17 +57,17 @@ export default abstract class UploadEditor extends BaseEditor {
 
   protected abstract urlBox: ValidationTextBox
 
-  /** What is stored after "url:". */
+  /** Parses a stored value that isn't an upload. */
   protected abstract readAddress(text: string): Partial<Address>
 
-  /** A service's own default is a record. */
+  /** The default value is a record if it comes from the service, and text if it was configured. */
   parseDefaultValue(): Partial<Address> & { isUpload?: boolean } {
     const { defaultValue } = this.param
     if (typeof defaultValue !== 'string') return (defaultValue as Address | null | undefined) ?? {}
     return defaultValue.startsWith('itemID:') ? { isUpload: true } : this.readAddress(defaultValue)
   }
 
-  /** Begins as the default value says, where the service takes files. */
+  /** Shows the default value. Uploads are only offered if the service supports them. */
   protected begin({ url = '', isUpload }: ReturnType<UploadEditor['parseDefaultValue']>): void {
     this.urlBox.inputNode.title = this.param.tooltip ?? ''
     this.urlBox.inputNode.value = url
@@ -78,7 +78,7 @@ export default abstract class UploadEditor extends BaseEditor {
     this.setMode(mode)
   }
 
-  /** Files are picked when the task is run, not on the settings page. */
+  /** Users select files when they run the task, not on the settings page. */
   protected setMode(mode: 'url' | 'item'): void {
     this.mode = mode
     this.urlNode.hidden = mode !== 'url'
@@ -89,14 +89,14 @@ export default abstract class UploadEditor extends BaseEditor {
     return this.mode === 'item' || this.urlBox.isValid()
   }
 
-  /** Empty unless it is an address. */
+  /** Empty if the URL is invalid. */
   protected get url(): string {
     return this.urlBox.isValid() ? this.urlBox.value : ''
   }
 
-  /** The id of the file, once it has arrived. */
+  /** Returns the file's ID, once it has been uploaded. */
   protected async itemID(): Promise<string | null> {
-    // What became of it has been said.
+    // The user has already been notified.
     if (!(await this.#upload.arrival)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
     return this.itemIDInput ?? null
   }

@@ -1,7 +1,7 @@
 import type { PopupField } from 'kesto/controls/PopupConfig'
 import type { ShownField } from '../GPWidgetConfig'
 
-/** The fields that were chosen, in their order and with their names; after them those that weren't. */
+/** The selected fields in their order and with their labels, followed by the others. */
 export default function fieldsToShow(described: PopupField[] = [], chosen?: ShownField[]): PopupField[] {
   if (!chosen) return described
   const left = described.filter(({ name }) => !chosen.some((field) => field.name === name))

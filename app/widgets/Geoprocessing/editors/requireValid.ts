@@ -1,6 +1,6 @@
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
 
-/** What can't be read is no value of any kind: marks the field, and fails with what is wrong. */
+/** Throws an error and marks the field if its text is invalid, because it must not count as empty. */
 export default function requireValid(box: ValidationTextBox): void {
   if (!box.isValid() && !box.reportValidity()) throw new Error(box.invalidMessage)
 }

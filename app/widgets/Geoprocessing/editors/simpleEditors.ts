@@ -10,7 +10,7 @@ import SelectFeatureSetFromDraw from './SelectFeatureSetFromDraw'
 import SimpleJsonEditor from './SimpleJsonEditor'
 import UnsupportEditor from './UnsupportEditor'
 
-/** The editors of single values, and of what is drawn. */
+/** Editors for single values, lists, and drawn features. */
 export default {
   UnsupportEditor,
   MultiValueChooser,

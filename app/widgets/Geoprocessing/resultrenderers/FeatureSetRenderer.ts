@@ -32,7 +32,7 @@ const symbols: Record<string, keyof typeof defaultSymbol> = {
   corvaneGeometryEnvelope: 'polygonSymbol',
 }
 
-/** Features as a layer of the map, in its place among the widget's others. */
+/** Shows features as a layer of the map, in the configured order among the widget's layers. */
 export default class FeatureSetRenderer extends BaseResultRenderer {
   #layer: GraphicsLayer | FeatureLayer | null = null
   #life = this.own(new AbortController())
@@ -93,7 +93,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
       )
     }
     definition.name = param.name
-    // The layer takes the features themselves.
+    // The layer uses the graphics themselves, not copies.
     const { features, spatialReference } = value as FeatureSet & { features: never[] }
     const collection = { layerDefinition: definition, featureSet: { features, spatialReference } }
     const layer = new FeatureLayer(collection, options)
@@ -109,7 +109,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
     return new SimpleRenderer(defaultSymbol[symbols[type] ?? 'pointSymbol'])
   }
 
-  /** A table of the fields and their values. */
+  /** A pop-up with a table of fields and values. */
   #popupFor(value: FeatureSet): InfoTemplate {
     const { title, fields } = this.param.popup!
     const known: ShownField[] | null = !this.config.useDynamicSchema && fields.length ? fields : value.fields

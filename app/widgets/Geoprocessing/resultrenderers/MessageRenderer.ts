@@ -2,11 +2,11 @@ import showMarkup from 'toolkit/showMarkup'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
 
 interface MessageArguments extends RendererArguments {
-  /** Markup, which is sanitised. */
+  /** HTML, which will be sanitized. */
   message: string
 }
 
-/** A result that is read as a text. */
+/** Shows a result as text. */
 class MessageRenderer extends BaseResultRenderer {
   constructor(given: MessageArguments, baseClass: string) {
     super(given, { baseClass })

@@ -18,10 +18,10 @@ const template = `
   <div class="table-area" data-attach-point="tableNode"></div>
 </div>`
 
-/** What tells the rows apart: records of a join may share their ids. */
+/** A field that identifies the rows, because joined records can have the same ID. */
 const rowNumber = '#'
 
-/** Records as a table. */
+/** Shows records in a table. */
 export default class RecordSetRenderer extends BaseResultRenderer {
   #grid: Grid
 
@@ -40,7 +40,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     })
     this.listen(this.attached('magnifyNode'), 'click', () => this.magnifyTable())
     const columns = fields.map(({ name, alias, type }): GridColumn => {
-      // All in one way: 2,500 above 18,500.
+      // Use one format for the whole column: 2,500 above 18,500.
       const format = formatFor(
         records.map((record) => record[name]),
         { name, type },
@@ -67,7 +67,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     this.#grid.startup()
   }
 
-  /** The table on nearly the whole page, until that is closed. */
+  /** Shows the table in a pop-up that covers most of the page. */
   magnifyTable(): void {
     const { tooltip, label } = this.param
     const content = make('div', 'gp-table-magnified')
@@ -92,7 +92,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     return fields ?? Object.keys(features[0]?.attributes ?? {}).map((name) => ({ name }))
   }
 
-  /** Other tools can use the table, too. */
+  /** Makes the table available to other tools. */
   async #share(featureSet: FeatureSet, fields: ShownField[], title: string): Promise<void> {
     const { map } = this
     const infos = await LayerInfos.getInstance(map, map.itemInfo)

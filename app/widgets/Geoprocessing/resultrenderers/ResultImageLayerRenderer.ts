@@ -17,7 +17,7 @@ const template = `
   <button type="button" class="tool clear" aria-label="\${nls.clear}" hidden data-attach-point="clearNode"></button>
 </div>`
 
-/** A result that the service draws, as a layer of the map. */
+/** Shows a result that the service draws, as a layer of the map. */
 export default class ResultImageLayerRenderer extends BaseResultRenderer {
   #layer: Layer | null = null
   #life = this.own(new AbortController())
@@ -49,7 +49,7 @@ export default class ResultImageLayerRenderer extends BaseResultRenderer {
     this.attached('clearNode').hidden = true
   }
 
-  /** Whether the picture came, which it may for one view and not for the next. */
+  /** Shows whether the image has loaded. This can differ each time the map moves. */
   #tell(error?: Error): void {
     const label = this.attached('labelNode')
     const text = error?.message ?? this.nls.drawnOnMap
@@ -58,7 +58,7 @@ export default class ResultImageLayerRenderer extends BaseResultRenderer {
     this.attached('againNode').hidden = !error
   }
 
-  /** Right below the nearest result that comes before this one; without any, on top. */
+  /** The index directly below the nearest preceding result. If there is none, the layer goes on top. */
   #findIndex(): number | undefined {
     const { map, config, param, widgetUID } = this
     const { outputParams = [] } = config

@@ -3,7 +3,7 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import symbols from './symbol.json'
 
-/** What results are drawn with where nothing else was chosen. */
+/** Symbols for results without configured ones. */
 export default {
   pointSymbol: fromJson(symbols.pointSymbol)!,
   lineSymbol: new SimpleLineSymbol({

@@ -2,7 +2,7 @@ import type Extent from 'corvane/geometry/Extent'
 import goTo from 'corvane/map/goTo'
 import type BaseResultRenderer from '../BaseResultRenderer'
 
-/** Shows a result with those that came before: whichever comes last, the map ends at the same place. */
+/** Zooms to a result and all earlier ones, so that the final view doesn't depend on which arrives last. */
 export default async function goToResults(
   { map, config, widgetUID }: BaseResultRenderer,
   extent: Extent,

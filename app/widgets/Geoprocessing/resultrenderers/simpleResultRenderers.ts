@@ -3,7 +3,7 @@ import { ErrorResultRenderer, SimpleResultRenderer, UnsupportRenderer } from './
 import RecordSetTable from './RecordSetRenderer'
 import AddResultImageLayer from './ResultImageLayerRenderer'
 
-/** Every way in which a result is shown. */
+/** All controls that show results. */
 export default {
   UnsupportRenderer,
   SimpleResultRenderer,

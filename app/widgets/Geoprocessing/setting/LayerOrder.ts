@@ -4,7 +4,7 @@ import type GPWidgetConfig from '../GPWidgetConfig'
 import LayerOrderUtil from '../LayerOrderUtil'
 import type texts from './nls/strings.json'
 
-/** The order of the layers that the widget puts on the map, the one on top first. */
+/** Sets the order of the layers that the widget adds to the map, from top to bottom. */
 export default class LayerOrder extends Control {
   config: GPWidgetConfig = {}
   #table: SimpleTable<string>
@@ -30,7 +30,7 @@ export default class LayerOrder extends Control {
     this.#table.setValue(config.layerOrder?.filter((name) => orderable.includes(name)))
   }
 
-  /** The names that aren't in the table keep their places. */
+  /** Stores the new order. Names that aren't in the table keep their positions. */
   acceptValue(): void {
     const names = this.#table.getValue()
     const shown = new Set(names)

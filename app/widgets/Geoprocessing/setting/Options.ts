@@ -4,7 +4,7 @@ import type GPWidgetConfig from '../GPWidgetConfig'
 import utils from '../utils'
 import type texts from './nls/strings.json'
 
-/** What holds for the whole task. */
+/** Settings that apply to the whole task. */
 export default class Options extends SettingForm<GPWidgetConfig, typeof texts> {
   static override baseClass = 'kesto-widget-setting-gp-options kesto-setting-rows'
   static override templateString = `
@@ -20,7 +20,7 @@ export default class Options extends SettingForm<GPWidgetConfig, typeof texts> {
   useResultMapServer: CheckBox = this.bound(
     'useResultMapServer',
     this.checkBox('useResultMapServer', 'useResultMapService'),
-    // It may be stored for a service that has lost its map.
+    // If the service can no longer draw results, the stored value stays.
     { store: (isOn) => (this.useResultMapServer.status ? isOn : undefined) },
   )
   shareResults = this.bound('shareResults', this.checkBox('shareResults'))
@@ -41,7 +41,7 @@ export default class Options extends SettingForm<GPWidgetConfig, typeof texts> {
   }
 }
 
-/** A box that can't be ticked isn't. */
+/** Disables a checkbox that can't be used, and unchecks it. */
 function offer(box: CheckBox, isPossible: boolean): void {
   if (!isPossible) box.uncheck()
   box.setStatus(isPossible)

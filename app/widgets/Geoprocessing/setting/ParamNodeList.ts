@@ -12,7 +12,7 @@ interface Options {
   nls: typeof texts
 }
 
-/** The parameters of one direction, in an order that the user changes by their handles. */
+/** The input or output parameters. The user sorts them with their handles. */
 export default class ParamNodeList extends Control<{
   'select-param': [param: GPParamConfig, direction: Direction]
 }> {

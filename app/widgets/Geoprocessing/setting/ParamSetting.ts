@@ -14,7 +14,7 @@ import type texts from './nls/strings.json'
 
 editorManager.addEditors({ FeatureSetEditorChooser, FeatureSetResultEditor, RecordSetEditor })
 
-/** How one parameter is called and shown, and its default value or what else its kind has to configure. */
+/** Sets one parameter's label, tooltip, and visibility, and its default value or the other settings of its type. */
 export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-setting-gp-param kesto-setting-rows'
   static override templateString = `
@@ -33,7 +33,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   #tooltip = this.textBox('tooltip', 'tooltip')
   #visible = this.checkBox('visible')
   #editorNode = this.attached('editorNode')
-  /** What the editor made of the stored values. */
+  /** What the editor returned before the user changed anything. */
   #shown: Partial<GPParamConfig> = {}
 
   constructor(options: SettingOptions) {
@@ -69,7 +69,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
     this.#shown = structuredClone(this.#read(this.editor))
   }
 
-  /** False, and the user is back there, where the default value can't be read. */
+  /** Returns false if the default value is invalid. Then the user has been notified, and the field has the focus. */
   acceptValue(): boolean {
     const { param, editor } = this
     if (!param || !editor) return true
@@ -77,7 +77,8 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
     param.label = this.#label.value
     param.tooltip = this.#tooltip.value
     param.visible = this.#visible.getValue()
-    // What an editor can't show, or nobody changed, stays as it was written. A table without chosen columns shows all.
+    // Update only what the user has changed, because editors may not show all that is stored. A table without
+    // configured columns shows all, so don't add any.
     const isNew = (key: string) => param[key] === undefined && !(editor instanceof RecordSetEditor)
     const read = structuredClone(this.#read(editor))
     for (const [key, value] of Object.entries(read))
@@ -94,7 +95,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
     return isStorable(defaultValue) ? { defaultValue } : {}
   }
 
-  /** The other editors have nothing that could be stored. */
+  /** Whether the editor edits the default value. The other editors have nothing to store there. */
   get #givesDefault(): boolean {
     const isOfValues = !this.param?.dataType.includes('GPFeatureRecordSetLayer')
     return this.direction === 'input' && isOfValues && !(this.editor instanceof UnsupportEditor)
@@ -105,7 +106,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
       editor.reportValidity()
       return true
     } catch (error) {
-      // The user is back there once the message is closed.
+      // The focus returns here when the message is closed.
       editor.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
       new Message({ text: (error as Error).message })
       return false
@@ -113,7 +114,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   }
 }
 
-/** Editors that are named by hand may give a layer of the map, or what was drawn there. */
+/** With a custom `editorName`, the value can be a layer or drawn features, which can't be stored. */
 function isStorable(value: unknown): boolean {
   return !(value instanceof Object) || Array.isArray(value) || value.constructor === Object
 }

@@ -29,7 +29,7 @@ const select = (name: string) =>
 const box = (name: string) => page.getByRole('textbox', { name, exact: true })
 const params = () => [...document.querySelectorAll<HTMLElement>('.kesto-gp-params .param')]
 
-/** Opens all that there is to see. */
+/** Opens every parameter and view. */
 async function visitAll(): Promise<void> {
   for (const param of params()) param.click()
   await press(nls.layerOrder)
@@ -39,7 +39,7 @@ async function visitAll(): Promise<void> {
 test.each([
   ...['Analysis/GPServer/SummarizeNearby', 'Analysis/GPServer/FindNearest', 'Analysis/GPServer/DrawProfile'],
   ...['Reports/GPServer/JoinTable', 'Nearby/GPServer/FindBuildings', 'Density/GPServer/MapDensity'],
-])('%s: what was looked at and saved comes back as it was', async (path) => {
+])('%s: opening every parameter and saving changes nothing', async (path) => {
   const described = await describe(`${server}/Planning/${path}`)
   const setting = await open(described)
   await visitAll()
@@ -51,7 +51,7 @@ test.each([
   expect(await saved(setting)).toEqual(config)
 })
 
-test('a task is added by its address, its parameters ordered, hidden and given a value', async () => {
+test('the author can add a task by its URL, and sort, hide, and fill in its parameters', async () => {
   const setting = await open()
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByText(nls.serviceURLPlaceholder)).toBeVisible()
@@ -87,13 +87,13 @@ test('a task is added by its address, its parameters ordered, hidden and given a
   expect(config.inputParams![3]).toMatchObject({ label: 'Collisions from', visible: false })
 })
 
-test('a default value that can’t be read keeps the user there', async () => {
+test('an invalid default value prevents saving and leaving the parameter', async () => {
   const setting = await open(await describe(`${server}/Planning/Reports/GPServer/JoinTable`))
   await select('Rows')
   await userEvent.fill(page.getByRole('textbox', { name: 'Rows' }), '{"features": [')
   await select('Column')
   await press('OK')
-  // The dialog takes a moment to go.
+  // The dialog takes a moment to close.
   await expect.poll(() => page.getByRole('alertdialog').elements()).toEqual([])
   expect(setting.detail!.paramSetting.param!.name).toBe('Rows')
   expect(setting.getConfig()).toBe(false)
@@ -102,7 +102,7 @@ test('a default value that can’t be read keeps the user there', async () => {
   expect((await saved(setting)).inputParams![1]!.defaultValue).toEqual({ features: [] })
 })
 
-test('an editor that was named by hand gives a layer, which is no value to store', async () => {
+test('if a custom editor returns a layer, it isn’t stored as the default value', async () => {
   const described = await describe(nearby)
   const param = described.inputParams!.find(({ name }) => name === 'Since')!
   Object.assign(param, { dataType: 'GPString', editorName: 'SelectFeatureSetFromLayer', defaultValue: 'a' })
@@ -115,7 +115,7 @@ test('an editor that was named by hand gives a layer, which is no value to store
   expect(since.defaultValue).toBe('a')
 })
 
-test('half a date isn’t taken for none', async () => {
+test('an incomplete date is invalid, not empty', async () => {
   const described = await describe(nearby)
   described.inputParams!.find(({ name }) => name === 'Since')!.defaultValue = Date.UTC(2024, 4, 1)
   const setting = await open(described)
@@ -129,7 +129,7 @@ test('half a date isn’t taken for none', async () => {
   expect(new Date(since.defaultValue as number).getDate()).toBe(2)
 })
 
-test('order and names of the fields that a pop-up and a table show come back', async () => {
+test('the order and labels of fields in pop-ups and tables are preserved', async () => {
   const described = await describe(nearby)
   const fields = [
     { name: 'NAME', alias: 'Called', type: 'corvaneFieldTypeString' },
@@ -146,7 +146,7 @@ test('order and names of the fields that a pop-up and a table show come back', a
   expect(outputParams![2]!.defaultValue).toEqual(summary!.defaultValue)
 })
 
-test('a visit changes neither symbols nor the columns of a table that the task doesn’t describe', async () => {
+test('opening a parameter doesn’t change its symbol, or the columns of a table that the task doesn’t describe', async () => {
   const described = await describe(nearby)
   const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [200, 0, 0, 255], width: 1 }
   const symbol = { type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 33], outline }
@@ -161,7 +161,7 @@ test('a visit changes neither symbols nor the columns of a table that the task d
   expect(outputParams!.find(({ name }) => name === table.name)!.defaultValue).toBeUndefined()
 })
 
-test('how features are given: an emptied address is stored empty, that of another way stays', async () => {
+test('the URL for input features is cleared if the author empties the box, but kept when switching to drawing', async () => {
   const described = await describe(nearby)
   const featureSetUrl = `${server}/Planning/LandAndBuildings/FeatureServer/6`
   Object.assign(described.inputParams![0]!, { featureSetMode: 'url', featureSetUrl, showUrlContent: true })
@@ -175,7 +175,7 @@ test('how features are given: an emptied address is stored empty, that of anothe
   expect(await area()).toMatchObject({ featureSetMode: 'url', featureSetUrl: '' })
 })
 
-test('the order holds layers that the widget adds itself; all others keep their places', async () => {
+test('the layer order lists only layers that the widget adds itself, and the others keep their positions', async () => {
   const described = await describe(`${server}/Planning/Nearby/GPServer/FindBuildings`)
   described.inputParams!.push({ ...described.inputParams![0]!, name: 'Others' })
   described.layerOrder = ['Places', 'Reach', 'Others', 'Buildings']
@@ -192,7 +192,7 @@ test('the order holds layers that the widget adds itself; all others keep their 
   expect((await saved(setting)).useResultMapServer).toBe(false)
 })
 
-test('a box that the service has no use for is off, and leaves what is stored of its map', async () => {
+test('options that the service doesn’t support are disabled, but `useResultMapServer` keeps its stored value', async () => {
   const described = await describe(`${server}/Planning/Nearby/GPServer/FindBuildings`)
   described.serverInfo!.hasResultMapServer = false
   described.outputParams = described.outputParams!.slice(2)
@@ -204,7 +204,7 @@ test('a box that the service has no use for is off, and leaves what is stored of
 })
 
 test.each(['never', 'error:500', 'html'])(
-  'of a task that answers %s, all that was stored stays',
+  'settings are preserved if the task’s description can’t be loaded: %s',
   async (how) => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     const { serverInfo: _, ...stored } = await describe(nearby)
@@ -215,7 +215,7 @@ test.each(['never', 'error:500', 'html'])(
   },
 )
 
-test('another task counts once its description is there, and the one chosen last', async () => {
+test('a new task replaces the old one once its description has loaded, and the last selection counts', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const setting = await open(await describe(nearby))
   const other = `${server}/Planning/Analysis/GPServer/FindNearest`
@@ -235,7 +235,7 @@ test('another task counts once its description is there, and the one chosen last
 })
 
 test.each([false, true])(
-  'a task that has moved to https keeps its settings when it is chosen again, read before: %s',
+  'a task that has moved to https keeps its settings when it is selected again, with its description loaded: %s',
   async (isRead) => {
     const { serverInfo, ...described } = await describe(nearby)
     described.inputParams!.find(({ name }) => name === 'Distance')!.label = 'How far'

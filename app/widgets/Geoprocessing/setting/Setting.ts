@@ -9,7 +9,7 @@ import utils, { serviceUrlOf } from '../utils'
 import type texts from './nls/strings.json'
 import SettingDetail from './SettingDetail'
 
-/** Chooses a task, whose description then says what there is to configure. */
+/** Lets the author select a task, and configure what its description lists. */
 export default class Setting extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-setting-gp'
 
@@ -18,7 +18,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
   detail: SettingDetail | null = null
   #comingUrlNode = this.attached('comingUrlNode')
   #comingNode = this.attached('comingNode')
-  /** A task was chosen whose description isn't there yet. */
+  /** Whether the description of a newly selected task is still loading. */
   #isComing = false
 
   override postCreate(): void {
@@ -50,7 +50,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
       )
   }
 
-  /** What was stored, as long as it can't be shown. */
+  /** Returns the stored configuration if the settings can't be shown. */
   override getConfig(): EditedConfig {
     const { nls, config, detail } = this
     if (this.#isComing || !config.taskUrl) {
@@ -71,7 +71,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     })
   }
 
-  /** The configured task stays until the other one is known. */
+  /** Keeps the configured task until the description of the new one has loaded. */
   _onServiceSelected({ url = '' }: { url?: string }): void {
     const { taskUrl = '' } = this.config
     const isOther = !isSameAddress(url, taskUrl)
@@ -96,7 +96,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     )
   }
 
-  /** The same task answers at another address, as after a change to https: all that was set stays. */
+  /** Changes the URL of the same task, for example to https, and keeps all settings. */
   #move(taskUrl: string): void {
     const { config, detail } = this
     const { serverInfo } = detail?.config ?? config

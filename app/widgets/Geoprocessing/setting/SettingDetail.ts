@@ -8,7 +8,7 @@ import Options from './Options'
 import ParamNodeList from './ParamNodeList'
 import ParamSetting from './ParamSetting'
 
-/** All that can be configured of a task: its parameters, and beside them what was selected last. */
+/** All settings of a task: a list of its parameters, with the settings of the selected one next to it. */
 export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-setting-gp-detail'
   static override templateString = `
@@ -22,7 +22,7 @@ export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
   <div class="pane" hidden data-attach-point="settingPaneNode"></div>
 </div>`
 
-  /** The views write into it, too. */
+  /** The views modify this object, too. */
   declare config: GPWidgetConfig
   paramSetting: ParamSetting
   layerOrder: LayerOrder
@@ -38,7 +38,7 @@ export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
     for (const view of this.#views) view.placeAt(this.attached('settingPaneNode')).startup()
     for (const name of ['layerOrder', 'options'] as const)
       this.listen(this.attached(`${name}Node`), 'click', () => this.#accept() && this.#showView(name))
-    // On a phone it stands below the parameters.
+    // On phones, the settings are below the parameters.
     this.listen(this.attached('navPaneNode'), 'click', ({ target }) => {
       if ((target as Element).closest('.param, .link'))
         this.attached('settingPaneNode').scrollIntoView({ block: 'nearest' })
@@ -74,7 +74,7 @@ export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
     return config
   }
 
-  /** Has the views write their values down; false, and the user is back there, where one can't be taken. */
+  /** Stores the values of all views. If one is invalid, shows it again and returns false. */
   #accept(): boolean {
     if (!this.paramSetting.acceptValue()) {
       this.#showParam(this.paramSetting.param!)
@@ -102,7 +102,7 @@ export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
   }
 
   #showView(name: 'layerOrder' | 'options'): void {
-    // What was changed elsewhere decides which layers there are.
+    // The settings in other views determine which layers there are.
     if (name === 'layerOrder') this.layerOrder.setConfig(this.config)
     this.#show(this[name])
     this.attached(`${name}Node`).ariaCurrent = 'true'

@@ -16,12 +16,12 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
 
   declare defaults: typeof defaults
 
-  /** What can be measured, by the titles of the layers. */
+  /** The supported operations, by layer title. */
   _supportedOperationMap: Record<string, string[]> = {}
   _supportedUnits: MeasureUnits | null = null
   _hasSupportedLayer = false
   #operations = new Map<string, CheckBox>()
-  /** What can be chosen, in the order of the options; nothing stands for a layer that the map doesn't have. */
+  /** The layers in the order of the options. Undefined stands for a layer that isn't on the map. */
   #layers: (OperationalLayerEntry | undefined)[] = []
 
   mapLayerSelect = this.attached<HTMLSelectElement>('mapLayerSelect')
@@ -53,7 +53,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     }
   }
 
-  /** Of a page that shows nothing, all that was stored stays. */
+  /** If no layer supports measurement, returns what was stored. */
   override getConfig(): ImageMeasurementConfig | false {
     if (!this._hasSupportedLayer || !this.isFilled) return this.config
     const config = super.getConfig()
@@ -72,7 +72,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     const { layerTitle, displayOperations } = this.config.ImageMeasurement ?? {}
     const stored = this.map && layerTitle ? measuredLayer(this.map, this.config.ImageMeasurement) : undefined
     const entries = this.map?.itemInfo?.itemData?.operationalLayers ?? []
-    // One that can't be read has nothing to measure in.
+    // A layer that fails to load doesn't support measurement.
     const layers = await Promise.all(
       entries.map(({ layerObject }) => layerObject && whenLoaded(layerObject).catch(() => undefined)),
     )
@@ -84,7 +84,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     }
     for (const [index, entry] of entries.entries()) {
       const layer = layers[index] as ImageServiceLayerMixin | undefined
-      // What was chosen stays so, with its operations, while its service is away or the map lacks it.
+      // Keep the configured layer and its operations, even if its service is unavailable or it isn't on the map.
       if (!layer && entry === stored) offer(displayOperations, entry)
       if (!layer?.mensurationCapabilities) continue
       const tool = new ImageServiceMeasureTool({ map: this.map, layer })
@@ -101,7 +101,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     this.attached('errorSection').textContent = this._hasSupportedLayer ? '' : this.nls.errorSectionMeasage
   }
 
-  /** Another layer is chosen by now. */
+  /** Removes the missing layer from the list, because another one is selected now. */
   private leaveMissing(): void {
     const place = this.#layers.indexOf(undefined)
     if (place >= 0) {
@@ -112,7 +112,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     this._populateOperations()
   }
 
-  /** Those of the first layer hold for all. */
+  /** Offers the units of the first layer for all layers. */
   _populateUnitDropdowns(): void {
     const { linearUnits = [], angularUnits = [], areaUnits = [] } = this._supportedUnits ?? {}
     const lists = {
@@ -126,7 +126,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     }
   }
 
-  /** What the chosen layer's service can measure; all of it is on unless the configuration names some. */
+  /** Lists what the selected layer supports. If the configuration specifies no operations, all are checked. */
   _populateOperations(): void {
     this._clearOperations()
     this._addOptions(this._supportedOperationMap[this.mapLayerSelect.value] ?? [])
@@ -151,7 +151,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     for (const [value, box] of this.#operations) box.setValue(!chosen?.length || chosen.includes(value))
   }
 
-  /** A drop-down list that stays where it is when it lacks the value that is stored. */
+  /** Binds a drop-down list. If it lacks the stored value, its selection doesn't change. */
   private choiceOf(name: string, place: string) {
     const select = this.attached<HTMLSelectElement>(place)
     const hasOption = (value: unknown) => [...select.options].some((option) => option.value === value)

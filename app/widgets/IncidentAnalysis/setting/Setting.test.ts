@@ -34,11 +34,11 @@ async function open(config: object = {}): Promise<Setting> {
 const button = (name: string, nth = 0) => page.getByRole('button', { name, exact: true }).nth(nth)
 const picker = page.getByRole('dialog', { name: 'Select Fields' })
 
-test('what was stored comes back, with the weather first', async () => {
+test('stored settings are preserved, with the weather tab first', async () => {
   expect(saved(await open())).toMatchObject({ ...stored, tabs: [weather, houses, gone] })
 })
 
-test('a tab of several layers goes by their present titles', async () => {
+test('a tab with several layers adopts their current titles', async () => {
   const land = (number: number, title: string) => ({ id: `land_${number}`, title })
   const tab = {
     type: 'closest',
@@ -51,7 +51,7 @@ test('a tab of several layers goes by their present titles', async () => {
   expect(saved(await open({ tabs: [tab, present] })).tabs).toMatchObject(tabs)
 })
 
-test('fields stay chosen while somebody only looks at those of another layer', async () => {
+test('selected fields are kept if the author opens those of another layer and cancels', async () => {
   const setting = await open()
   const { selectLayers } = setting.tabTable.getValue()[0]!
   await userEvent.selectOptions(selectLayers, 'Streets')
@@ -67,7 +67,7 @@ test.each([
   ['', '5'],
   ['5', ''],
   ['-1', '5'],
-])('a buffer from "%s" to "%s" is refused, and the one of before stays', async (minimum, maximum) => {
+])('a buffer range from "%s" to "%s" is rejected, and the previous one is kept', async (minimum, maximum) => {
   const setting = await open()
   setting.buffer_min.value = minimum
   setting.buffer_max.value = maximum
@@ -76,7 +76,7 @@ test.each([
   expect(setting.config.bufferRange).toEqual(defaults.bufferRange)
 })
 
-test('a map without an item leaves all as it was', async () => {
+test('a map without an item ID leaves the settings unchanged', async () => {
   const map = await openWebMap('incidents')
   delete map.itemId
   const setting = await openSetting<Setting>('IncidentAnalysis', { map, config: structuredClone(stored) })
@@ -84,7 +84,7 @@ test('a map without an item leaves all as it was', async () => {
   expect(setting.getConfig()).toEqual(stored)
 })
 
-test('a summary tells numbers and totals, and other tabs three fields of any kind', async () => {
+test('a summary offers numeric fields and totals, and other tabs offer up to three fields of any type', async () => {
   const setting = await open({ tabs: [] })
   const tabs = () => saved(setting).tabs as IncidentConfig['tabs']
   const edit = async (nth: number) => {
@@ -126,7 +126,7 @@ test('a summary tells numbers and totals, and other tabs three fields of any kin
   await confirm()
   expect(tabs()[1]!.advConfig!.fields).toMatchObject([{}, item('out', 'NAME', 'Name'), {}])
 
-  // Of another layer they say nothing.
+  // Fields of the previous layer don't apply to another one.
   await userEvent.selectOptions(second!.selectLayers, 'Schools')
   expect(tabs()[1]).toMatchObject({ label: '', type: 'closest', layers: 'Schools' })
   await edit(1)
@@ -134,7 +134,7 @@ test('a summary tells numbers and totals, and other tabs three fields of any kin
   expect(tabs()[1]!.advConfig).toEqual({})
 })
 
-test('of a tab with several layers, the fields of all are offered', async () => {
+test('a tab with several layers offers the fields of all of them', async () => {
   const { url } = houses.advConfig
   const both = {
     ...{ label: '', type: 'closest', layers: 'Streets, Schools' },
@@ -148,7 +148,7 @@ test('of a tab with several layers, the fields of all are offered', async () => 
   expect(saved(setting).tabs).toMatchObject([both])
 })
 
-test('a tab whose layer is gone keeps its fields, and gets no others', async () => {
+test('a tab whose layer is missing keeps its fields, and can’t get others', async () => {
   const setting = await open()
   await userEvent.click(button('Edit', 1))
   await expect.element(picker.getByRole('alert')).toHaveTextContent('no longer on the map')
@@ -157,7 +157,7 @@ test('a tab whose layer is gone keeps its fields, and gets no others', async () 
   expect(saved(setting).tabs).toMatchObject([weather, houses, gone])
 })
 
-test('layers of the weather are chosen by their titles', async () => {
+test('weather layers are selected by title', async () => {
   const setting = await open()
   await userEvent.click(button('Select Weather Layers'))
   await userEvent.click(page.getByRole('checkbox', { name: 'Land and Buildings' }))

@@ -34,29 +34,29 @@ interface Field {
   visible?: boolean
 }
 
-/** With as many features, comparing them takes longer than drawing them. */
+/** For this many features, comparing them takes longer than drawing them. */
 const many = 10_000
-/** Pixels that the map may be panned by before the clusters are drawn anew. */
+/** The map can be panned by this many pixels before the clusters are redrawn. */
 const slack = 50
 /** Milliseconds between two steps of a flash, and the width of the outline in each. */
 const [pause, widths] = [600, [3, 7, 3, 7, 3]]
 
-/** Stands for a layer of points while the panel is open, and draws those close together as one. */
+/** Replaces a layer of points while the panel is open, and clusters those that are close together. */
 export default class ClusterLayer extends ClusterLayerBase {
   color = new Color('#ff0000')
   readonly symbolData: SymbolData
   readonly source: Source
-  /** Whether the service has kept none of the features back. */
+  /** Whether the service has returned all features. */
   isWhole = true
-  /** The condition that the features were read by. */
+  /** The filter that the features were requested with. */
   #condition: string | null = null
   #loading: AbortController | null = null
-  /** Where the clusters on the map were drawn for. */
+  /** The view that the clusters were drawn for. */
   #drawn: { x: number; y: number; resolution: number } | null = null
-  /** The members that are shown of a cluster. */
+  /** The graphics that show the features of the selected cluster. */
   #singles: Graphic[] = []
   #flash: Handle | null = null
-  /** What the layer is drawn by where the page doesn't draw it itself. */
+  /** The renderer of a layer that the service draws. */
   #renderer: LayerRecord['renderer']
 
   constructor({ id, map, lyrInfo, source, infoTemplate }: Options) {
@@ -68,21 +68,21 @@ export default class ClusterLayer extends ClusterLayerBase {
     this.on('click', (event) => this.handleClick(event))
   }
 
-  // The features
+  // Features
 
-  /** Whether the features are there, and are those that the layer is filtered by now. */
+  /** Whether the features for the layer's current filter have loaded, or are loading. */
   get isReady(): boolean {
     return !!this.#loading || (!!this._features && this.#condition === conditionOf(this.source.described))
   }
 
-  /** Until all of them are there, the layer goes on with those that it has. */
+  /** Loads the features. Until all have arrived, the layer keeps the previous ones. */
   async loadData(): Promise<void> {
     this.cancelPendingRequests()
     const loading = (this.#loading = new AbortController())
     try {
       await this.read(loading.signal)
     } catch (error) {
-      // Who gave it up isn't told that it failed.
+      // A canceled request isn't an error.
       if (!loading.signal.aborted) throw error
     } finally {
       if (this.#loading === loading) this.#loading = null
@@ -121,7 +121,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     return graphic.setInfoTemplate(this.infoTemplate)
   }
 
-  /** What the pop-up shows and the renderer looks at; all of them where there is no pop-up to tell. */
+  /** The fields for the pop-up. All fields, if there is no pop-up or the renderer may need others. */
   private get fieldNames(): string[] {
     const { fieldInfos = [] } = (this.infoTemplate as { info?: { fieldInfos?: Field[] } } | null)?.info ?? {}
     const shown = fieldInfos.filter(({ visible }) => visible).map(({ fieldName }) => fieldName)
@@ -130,9 +130,9 @@ export default class ClusterLayer extends ClusterLayerBase {
     return shown.length && isPlain && key ? [...new Set([key, ...shown])] : ['*']
   }
 
-  // The clusters
+  // Clusters
 
-  /** Draws the clusters of what the map shows now; while nobody sees them, that can wait. */
+  /** Draws the clusters for the current view. A hidden layer does this later, when it is shown. */
   clusterFeatures(): void {
     this.#drawn = null
     if (!this._features || !this.visible || !this.map.loaded) return
@@ -141,13 +141,13 @@ export default class ClusterLayer extends ClusterLayerBase {
     this.drawClusters()
   }
 
-  /** The features in what the map shows; null while they aren't known. */
+  /** The number of features in the current view, or null if they haven't loaded yet. */
   count(): number | null {
     const cells = this._features && cellsOf(this._features, this.map, this.clusterSize)
     return cells?.reduce((sum, { members }) => sum + members.length, 0) ?? null
   }
 
-  /** It knows all of them, wherever they are. */
+  /** All features are known, but clusters are only drawn for those in the view. */
   override get isReadByView(): boolean {
     return this._features?.length !== this.count()
   }
@@ -157,7 +157,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     const resolution = this.map.getResolution()
     const drawn = this.#drawn
     const hasMoved = (by: number) => Math.abs(by) / resolution > slack + 1e-6
-    // The levels of a base map that came late differ in the last digits.
+    // If the basemap has loaded late, the resolutions of its levels can differ in the last digits.
     const isZoomed = !drawn || Math.abs(drawn.resolution / resolution - 1) > 1e-6
     if (isZoomed || hasMoved(x - drawn.x) || hasMoved(y - drawn.y)) this.clusterFeatures()
   }
@@ -171,14 +171,14 @@ export default class ClusterLayer extends ClusterLayerBase {
     const size = sizeFor(cluster.count) + 5
     const icon = iconOf(symbolData, size)
     if (cluster.count === 1) return [this.single(cluster, icon)]
-    // An icon that stands beside its place would stand beside the disc.
+    // Ignore the symbol's offset, so that the icon is on the disc.
     if (icon && symbolData.symbolType !== 'CustomSymbol') Object.assign(icon, { xoffset: 0, yoffset: 0 })
     return [discOf(symbolData, size, color), icon, numberOf(cluster.count, size)].flatMap((symbol) =>
       symbol ? this.mark(cluster, symbol) : [],
     )
   }
 
-  /** A feature by itself has the configured symbol, else the one that it has without clusters. */
+  /** Draws a single feature with the configured symbol, or else with the one that it has without clusters. */
   private single(cluster: Cluster, icon: MapSymbol | null): Graphic {
     const { symbolType, symbol } = this.symbolData
     const chosen =
@@ -191,9 +191,9 @@ export default class ClusterLayer extends ClusterLayerBase {
     return ('renderer' in layer ? layer.renderer : null) ?? rendererFromJson(this.#renderer)
   }
 
-  // What the user does with them
+  // User input
 
-  /** Shows what a cluster stands for, on the map and in its pop-up. */
+  /** Shows the features of a cluster, on the map and in its pop-up. */
   handleClick({ graphic, mapPoint }: GraphicPointerEvent): void {
     const { infoWindow, showInfoWindowOnClick } = this.map
     const members = graphic.attributes['Data'] as Graphic[] | undefined
@@ -218,7 +218,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     return new SimpleMarkerSymbol('circle', 9, null, withOpacity(this.color, 0.5))
   }
 
-  /** Shows where they are to whoever has just switched them on. */
+  /** Shows where the clusters are when the user turns them on. */
   flashFeatures(): void {
     this.flashGraphics(this.graphics)
   }
@@ -235,7 +235,7 @@ export default class ClusterLayer extends ClusterLayerBase {
       for (const [index, graphic] of graphics.entries()) {
         const symbol = own[index]
         if (!(symbol instanceof SimpleMarkerSymbol)) continue
-        // The renderer's symbols are those of the layer that this one stands for.
+        // Change a copy, because the original layer uses the same symbol.
         const copy = width ? symbolUtils.cloneSymbol(symbol) : null
         graphic.setSymbol(copy?.setOutline(new SimpleLineSymbol('solid', this.color, width)) ?? symbol)
       }
@@ -261,7 +261,7 @@ export default class ClusterLayer extends ClusterLayerBase {
   }
 }
 
-/** What tells one state of a feature from another. */
+/** The values by which two versions of a feature are compared. */
 function plain({ geometry, attributes }: Graphic) {
   const { x, y } = geometry as Point
   return [x, y, attributes]

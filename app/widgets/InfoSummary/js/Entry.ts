@@ -3,11 +3,11 @@ import type ClusterLayer from './ClusterLayer'
 import type { Source } from './findSource'
 import type LayerItem from './LayerItem'
 
-/** A configured layer that the map has, with its line in the panel. */
+/** A configured layer that is on the map, with its line in the panel. */
 export interface Entry {
   record: LayerRecord
   source: Source
-  /** What is shown in the place of the layer itself. */
+  /** The clusters that are shown instead of the layer itself. */
   cluster: ClusterLayer | null
   item: LayerItem
 }

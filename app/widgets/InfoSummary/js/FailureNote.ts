@@ -7,15 +7,15 @@ import { locale } from 'toolkit/i18n'
 import type texts from '../nls/strings.json'
 import type { Entry } from './Entry'
 
-/** Milliseconds after which what hasn't come is called missing; it may come all the same. */
+/** Milliseconds after which a pending layer is reported as outdated. It can still arrive later. */
 const patience = 12_000
 
-/** Names the layers that aren't up to date, and tries again, at once if somebody wishes it. */
+/** Lists layers that aren't up to date. Retries after a while, or at once when the user clicks the button. */
 export default class FailureNote extends Evented<{ tryAgain: [] }> implements Handle {
-  /** By what failed. */
+  /** The affected entries, by what failed. */
   #missing = new Map<unknown, Entry[]>()
   #told = ''
-  /** Nobody may be there to click. */
+  /** Retries automatically, because there may be no one to click the button. */
   #retry = new Retry(() => {
     this.#isRetrying = false
     this.emit('tryAgain')
@@ -33,7 +33,7 @@ export default class FailureNote extends Evented<{ tryAgain: [] }> implements Ha
     this.#retry.stop()
   }
 
-  /** Does something that entries need, and tells until it has gone well; rejects never. */
+  /** Runs something that entries depend on, and lists them as outdated until it has succeeded. Never rejects. */
   async attempt(
     what: unknown,
     entries: Entry[],
@@ -49,7 +49,7 @@ export default class FailureNote extends Evented<{ tryAgain: [] }> implements Ha
       if (signal.aborted) return
       console.error('A layer of the summary is not up to date.', error)
       miss()
-      // One pause for all that fail together.
+      // Schedule a single retry for all that fail together.
       if (!this.#isRetrying) this.#retry.schedule()
       this.#isRetrying = true
     } finally {
@@ -76,7 +76,7 @@ export default class FailureNote extends Evented<{ tryAgain: [] }> implements Ha
     const labels = [...this.#missing.values()].flat().map(({ record }) => record.label || record.layer)
     const layers = new Intl.ListFormat(locale.current).format(new Set(labels.map(stripHTML)))
     const text = layers && this.nls.failed.replace('${layers}', () => layers)
-    // Whoever is about to press the button finds it where it was.
+    // If the text hasn't changed, don't replace the button, because the user may be about to click it.
     if (text !== this.#told) showFailure(this.node, text, () => this.emit('tryAgain'))
     this.#told = text
   }

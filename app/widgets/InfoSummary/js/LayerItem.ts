@@ -11,7 +11,7 @@ import { discOf } from './clusterSymbols'
 import { drawingOf, pictureOf, symbolFrom } from './symbolRecords'
 
 interface Options {
-  /** Tells this line's elements from those of the others. */
+  /** Makes the IDs of this line's elements unique. */
   key: string
   record: LayerRecord
   isClustered: boolean
@@ -33,7 +33,7 @@ const legendTemplate = `
   <span></span>
 </div>`
 
-/** One layer of the panel: a switch, its name, and how many of its features the map shows. */
+/** A layer in the panel: a button to turn it on or off, its name, and how many of its features the map shows. */
 export default class LayerItem extends Control<{ toggle: [] }> {
   #icon = this.attached('icon')
   #count = this.attached('count')
@@ -98,7 +98,7 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     this.#icon.ariaPressed = String(isActive)
   }
 
-  /** Until the next count is there, the old one is marked as such. */
+  /** Marks the count as outdated until the next one arrives. */
   showPending(): void {
     this.#count.ariaBusy = 'true'
   }

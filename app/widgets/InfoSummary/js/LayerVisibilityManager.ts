@@ -6,12 +6,12 @@ interface Options {
   configLayerList: Entry[]
 }
 
-/** Shows the panel's layers while it is open, and leaves all that it changed as it found it. */
+/** Shows the panel's layers while it is open, and then restores everything that it changed. */
 export default class LayerVisibilityManager {
   #layers = new ShownLayers()
 
   constructor({ configLayerList }: Options) {
-    // A layer may have two lines: one that wants it as it is shows it beside its clusters.
+    // A layer can have two lines, one of them without clusters. So hide layers first, and then show that one.
     for (const { cluster, source } of configLayerList) if (cluster) this.show(source, false)
     for (const { cluster, source } of configLayerList) {
       if (cluster) cluster.setVisibility(true)
@@ -20,7 +20,7 @@ export default class LayerVisibilityManager {
   }
 
   show({ info }: Source, visible: boolean): void {
-    // A service has other sublayers than those that are hidden here.
+    // Hide only this sublayer, because its service has others.
     if (visible) this.#layers.show([info])
     else this.#layers.set(info, false)
   }

@@ -9,14 +9,14 @@ import type { Entry } from './Entry'
 import type FailureNote from './FailureNote'
 import refreshCollection from './refreshCollection'
 
-/** Milliseconds over which what layers tell of is gathered. */
+/** Milliseconds during which a layer's changes are collected before it is updated. */
 const pause = 1000
 
-/** Keeps the figures of the panel and the clusters up to date, until `remove`; from then on nothing is asked. */
+/** Keeps the panel's counts and clusters up to date. `remove` also cancels all requests. */
 export default class LiveFigures implements Handle {
   #handles: Handle
   #end = new AbortController()
-  /** Ends the count that is under way for an entry. */
+  /** Cancels the current count of an entry. */
   #counting = new Map<Entry, AbortController>()
 
   constructor(
@@ -50,7 +50,7 @@ export default class LiveFigures implements Handle {
     }
   }
 
-  /** Reads the features of the clusters anew, and counts. */
+  /** Reloads the features of the clusters, and updates the count. */
   private async renew(entry: Entry): Promise<void> {
     const { cluster } = entry
     const { signal } = this.#end
@@ -58,7 +58,7 @@ export default class LiveFigures implements Handle {
     if (!signal.aborted) await this.countFeatures(entry)
   }
 
-  /** Of two counts of one layer the later one holds. */
+  /** Updates an entry's count, and cancels its previous one. */
   private countFeatures(entry: Entry): Promise<void> {
     const { source, cluster, item } = entry
     this.#counting.get(entry)?.abort()
@@ -73,7 +73,7 @@ export default class LiveFigures implements Handle {
     return this.note.attempt(item, [entry], count, counting.signal)
   }
 
-  /** Hears when a layer gets other features, or shows others of them. */
+  /** Updates an entry when its layer's features or filter change. */
   private follow(entry: Entry): Handle {
     const { source } = entry
     const layer = source.layer as { on(type: string, listener: () => void): Handle }
@@ -89,9 +89,9 @@ export default class LiveFigures implements Handle {
       if (condition !== conditionOf(source.described)) renewSoon()
       condition = conditionOf(source.described)
     }
-    // A layer that its clusters stand in for is never updated.
+    // A layer that is replaced by clusters never fires "update-end", so listen for other changes, too.
     const changes = ['update-end', 'definition-change', 'drawing-change']
-    // What a stream has observed, and what has left it.
+    // New features of a stream layer, and features that it has removed.
     const news = source.type === 'StreamLayer' ? ['message', 'graphic-remove', 'graphics-clear'] : []
     return handles(
       ...changes.map((type) => layer.on(type, compare)),
@@ -101,14 +101,14 @@ export default class LiveFigures implements Handle {
     )
   }
 
-  /** What a lost stream has told last looks like news. */
+  /** If a stream layer loses its connection, lists it as outdated, because its last features look current. */
   private followConnection(entry: Entry, layer: StreamLayer): Handle {
     const tell = () => this.note.tell(layer, layer.drawingError ? [entry] : [])
     tell()
     return layer.on('drawing-error-change', tell)
   }
 
-  /** Reads anew every few minutes, if that is wished. */
+  /** Refreshes everything at the configured interval, if this is turned on. */
   enableRefresh(): Handle {
     const minutes = Number(this.config.refreshInterval)
     if (!this.config.refreshEnabled || !(minutes > 0)) return handles()
@@ -125,7 +125,7 @@ export default class LiveFigures implements Handle {
     this.refreshCollections()
   }
 
-  /** Each item is read once, whatever the panel shows of it. */
+  /** Requests each item once, even if the panel lists several of its layers. */
   private refreshCollections(): void {
     const items = new Map<string, Entry[]>()
     for (const entry of this.entries) {

@@ -5,13 +5,13 @@ import textColorOn from 'kesto/utils/textColorOn'
 import type { Entry } from './Entry'
 
 interface Options {
-  /** Elements, each with the style property that takes the colour. */
+  /** Elements, each with the style property that gets the color. */
   updateNodes: [node: HTMLElement, property: string][]
   layerList: Entry[]
   theme: LiveAppConfig['theme']
 }
 
-/** Gives the panel the colour of the theme's style, and each layer of clusters a shade of it. */
+/** Gives the panel the color of the theme's style, and each cluster layer a shade of it. */
 export default class ThemeColorManager {
   #options: Options
   #styleName = ''
@@ -57,7 +57,7 @@ export default class ThemeColorManager {
   }
 }
 
-/** Darker than black goes on from the bright end. */
+/** Negative values continue at the bright end. */
 function shade(channel: number): number {
   return channel < 0 ? shade(channel + 255) : channel
 }

@@ -9,7 +9,7 @@ import TextSymbol from 'corvane/symbols/TextSymbol'
 import type { SymbolData } from '../InfoSummaryConfig'
 import { pictureOf, symbolFrom } from './symbolRecords'
 
-/** The disc behind the icon of a cluster, in the theme's colour or as it was chosen. */
+/** The disc behind a cluster's icon, in the theme's color or as configured. */
 export function discOf({ clusterSymbol }: SymbolData, size: number, theme: Color): SimpleMarkerSymbol {
   const fill = clusterSymbol && clusterSymbol !== 'custom' ? fromJson(clusterSymbol) : null
   const { color, outline } = fill instanceof SimpleFillSymbol ? fill : { color: theme, outline: null }
@@ -17,7 +17,7 @@ export function discOf({ clusterSymbol }: SymbolData, size: number, theme: Color
   return new SimpleMarkerSymbol('circle', size, rim, withOpacity(color ?? theme, 0.75))
 }
 
-/** What lies on that disc: the layer's own symbol, or the picture that stands for it. */
+/** The icon on a cluster's disc: the layer's own symbol, or a custom image. */
 export function iconOf(symbolData: SymbolData, size: number): MapSymbol | null {
   const { iconType, icon, symbol } = symbolData
   const picture = pictureOf(symbolData)
@@ -25,7 +25,7 @@ export function iconOf(symbolData: SymbolData, size: number): MapSymbol | null {
   return (iconType === 'LayerIcon' && symbolFrom(symbol)) || symbolFrom(icon)
 }
 
-/** How many there are, on the disc's lower rim: its middle belongs to the icon. */
+/** The number of features, at the disc's lower edge because the icon is at its center. */
 export function numberOf(count: number, size: number): TextSymbol {
   const number = new TextSymbol(String(count), new Font('12px', '', '', 'bold', 'Arial'), '#222222')
   number.verticalAlignment = 'middle'

@@ -7,14 +7,14 @@ import type { Source } from './findSource'
 import { symbolFrom } from './symbolRecords'
 
 interface Look {
-  /** What comes back when this one goes. */
+  /** What to restore when this look is removed. */
   former: unknown
 }
 
-/** Those that panels have given to layers. */
+/** The looks that panels have given to layers. */
 const looks = new Set<Look>()
 
-/** Draws a layer with its configured symbol, until the handle is let go of; null where it keeps its own. */
+/** Draws a layer with its configured symbol until the handle is removed. Returns null if it keeps its own. */
 export default function drawConfigured(source: Source, { symbolData }: LayerRecord): Handle | null {
   const { symbolType = 'LayerSymbol', symbol: record } = symbolData ?? {}
   const symbol = symbolType === 'LayerSymbol' ? null : symbolFrom(record)
@@ -39,7 +39,7 @@ export default function drawConfigured(source: Source, { symbolData }: LayerReco
   )
 }
 
-/** Several panels may draw the same layer, and close in any order. */
+/** Gives a layer a look until the handle is removed. Several panels can do this, and close in any order. */
 function lend<T>(own: T, read: () => T, write: (look: T) => void): Handle {
   const look: Look = { former: read() }
   looks.add(look)
@@ -49,13 +49,13 @@ function lend<T>(own: T, read: () => T, write: (look: T) => void): Handle {
       looks.delete(look)
       const next = [...looks].find(({ former }) => former === own)
       if (next) next.former = look.former
-      // Who has given it another one meanwhile wants that.
+      // If something else has changed the look in the meantime, it stays.
       else if (read() === own) write(look.former as T)
     },
   }
 }
 
-/** Leaves what the other sublayers are drawn by. */
+/** Sets how one sublayer is drawn, and leaves the others as they are. */
 function setOptions(
   layer: OrluneDynamicMapServiceLayer,
   id: number,

@@ -9,7 +9,7 @@ import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { CollectionEntry } from 'kesto/LayerInfos/records'
 import type { LayerRecord } from '../InfoSummaryConfig'
 
-/** What a configured layer is on the map, and in its model; `described` knows its features. */
+/** A configured layer, as found on the map and in the layer model. Its features are queried with `described`. */
 export type Source = { info: LayerInfo; described: DescribedLayer } & (
   | { type: 'Feature Layer'; layer: FeatureLayer; url: string }
   | { type: 'Sublayer'; layer: OrluneDynamicMapServiceLayer; subLayerId: number; url: string }
@@ -17,27 +17,30 @@ export type Source = { info: LayerInfo; described: DescribedLayer } & (
   | { type: 'StreamLayer'; layer: StreamLayer }
 )
 
-/** A layer of a collection, as the web map or the portal's item holds it. */
+/** A layer of a feature collection, as it is in the web map or the portal item. */
 export interface CollectionPart {
-  /** Its place in the collection. */
+  /** The layer's index in the collection. */
   index: number
   record: FeatureCollectionJSON
   itemId?: string
 }
 
-/** Finds the configured layers; undefined where the map lacks one, null where it is silent or can't be listed. */
+/**
+ * Finds the configured layers. A layer is undefined if the map doesn't have it, and null if its service doesn't respond
+ * or it can't be listed.
+ */
 export function findSources(model: LayerInfos, records: LayerRecord[]): (Source | null | undefined)[] {
   const found = model.findAllStored(records.map(({ id, layer: title, url }) => ({ id, title, url })))
   return records.map((record, index) => found[index] && sourceOf(model, record, found[index]))
 }
 
-/** The same for a single one. */
+/** Like `findSources`, but for a single layer. */
 export default function findSource(model: LayerInfos, record: LayerRecord): Source | null {
   return findSources(model, [record])[0] ?? null
 }
 
 function sourceOf(model: LayerInfos, { itemId }: LayerRecord, found: LayerInfo): Source | null {
-  // A collection stands for its first layer, which lies lowest.
+  // A collection is represented by its first layer, which is the lowest.
   const info = found.originOperLayer.featureCollection ? found.newSubLayers.at(-1) : found
   if (!info) return null
   const url = info.getUrl() ?? ''

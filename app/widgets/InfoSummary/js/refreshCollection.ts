@@ -4,10 +4,10 @@ import type { FeatureCollectionJSON } from 'corvane/layers/features/description'
 import orluneUtils from 'corvane/orlune/utils'
 import type { Source } from './findSource'
 
-/** With as many features, comparing them takes longer than drawing them. */
+/** For this many features, comparing them takes longer than drawing them. */
 const most = 10_000
 
-/** Reads an item of the portal, and gives its features to those layers that were made of it. */
+/** Requests a portal item, and updates the layers that were created from it. */
 export default async function refreshCollection(itemId: string, sources: Source[]): Promise<void> {
   const { itemData } = await orluneUtils.getItem<{ layers?: FeatureCollectionJSON[] }>(itemId)
   const layers = itemData?.layers
@@ -17,7 +17,7 @@ export default async function refreshCollection(itemId: string, sources: Source[
     const { index, record } = source.part
     const isIt = (layer?: FeatureCollectionJSON) =>
       layer?.layerDefinition?.name === record.layerDefinition?.name
-    // Two layers of one collection may have the same name.
+    // Check the same index first, because two layers of a collection can have the same name.
     const found = isIt(layers[index]) ? layers[index] : layers.find(isIt)
     if (found) takeFeatures(source.layer, record, found)
   }
@@ -34,7 +34,7 @@ function takeFeatures(
   record.featureSet = { ...featureSet, features }
   const located = features.filter(({ geometry }: GraphicJSON) => geometry)
   if (located.length < features.length) console.warn('Null geometry skipped')
-  // A layer of its own reads them as the first one did.
+  // A temporary layer converts the features in the same way as the original layer did.
   const fresh = new FeatureLayer({
     layerDefinition,
     featureSet: { ...featureSet, features: structuredClone(located) },

@@ -8,7 +8,7 @@ import SimpleLineSymbol, { type LineStyle } from 'corvane/symbols/SimpleLineSymb
 import SimpleMarkerSymbol, { type MarkerStyle } from 'corvane/symbols/SimpleMarkerSymbol'
 import type { IconRecord, LayerRecord, SymbolData } from '../InfoSummaryConfig'
 
-/** Reads a symbol from the services' record, or from what JSON leaves of a symbol object. */
+/** Reads a symbol from a service's record, or from a symbol object that was stored as JSON. */
 export function symbolFrom(record: IconRecord | string | null | undefined): MapSymbol | null {
   if (!record || typeof record === 'string') return null
   const known = fromJson(record as unknown as SymbolJSON)
@@ -32,7 +32,7 @@ function lineFrom(record: IconRecord): SimpleLineSymbol {
   return new SimpleLineSymbol(styleOf<LineStyle>(record), record['color'] as ColorValue | null, width)
 }
 
-/** The names that the services give their styles begin with the kind, such as "corvaneSMSCircle". */
+/** Services start their style names with the type, such as "corvaneSMSCircle". */
 function styleOf<Style extends string>({ style }: IconRecord): Style | null {
   return style
     ? (String(style)
@@ -41,13 +41,13 @@ function styleOf<Style extends string>({ style }: IconRecord): Style | null {
     : null
 }
 
-/** The drawing of a layer's icon. Older settings have an empty one for an uploaded icon, which is markup itself. */
+/** The HTML of a layer's icon. Older settings have none for an uploaded icon, so use the icon itself, which is HTML. */
 export function drawingOf({ imageData, symbolData }: LayerRecord): string | undefined {
   const { icon } = symbolData ?? {}
   return imageData === '<div></div>' && typeof icon === 'string' ? icon : imageData
 }
 
-/** Where the picture lies that stands for a layer; null where it is a drawing. */
+/** The URL of a layer's icon, or null if the icon is a drawing. */
 export function pictureOf({ icon, s }: SymbolData = {}): string | null {
   const { url, imageData } = (typeof icon === 'object' ? icon : null) ?? {}
   const isData = (text: unknown): text is string => typeof text === 'string' && text.includes('data:image')

@@ -15,20 +15,20 @@ import { drawIcon, sizes, usualSymbol } from './symbolChoices'
 interface Options {
   options: LayerOption[]
   nls: typeof texts
-  /** What is stored of the line, and the layer that it is for; a new one takes the first layer. */
+  /** The stored record, and its layer. Without a record, this is a new line for the first layer. */
   record?: LayerRecord
   option?: LayerOption
-  /** Whether the map has lost it. */
+  /** Whether the layer is no longer on the map. */
   isGone?: boolean
 }
 
-/** What stands in one line of the table, and the layer that it is saved as. */
+/** The controls of one line in the table, and the record that it is saved as. */
 export default class LayerLine extends Control<{ change: [] }> {
   readonly selectNode = make('select', 'kesto-input')
   readonly labelNode = make('input', 'kesto-input')
   readonly refreshBox: CheckBox
   readonly imageNode = make('div')
-  /** None where the map has lost it, or can't show it now. */
+  /** Undefined if the layer isn't on the map, or can't be shown now. */
   option: LayerOption | undefined
   #record: LayerRecord
   #nls: typeof texts
@@ -51,15 +51,15 @@ export default class LayerLine extends Control<{ change: [] }> {
       this.selectNode.prepend(isGone ? missingLayerOption(title, '') : new Option(title, '', true, true))
     else this.selectNode.value = String(options.indexOf(this.option))
     const { label, layer } = record ?? {}
-    // Left at the layer's name, it is plain text.
+    // A label that is the same as the layer's name is plain text.
     this.labelNode.value = (label === layer ? label : asTyped(label)) ?? ''
     this.showIcon()
     this.showRefresh()
     this.listen(this.selectNode, 'change', () => {
       this.option = options[Number(this.selectNode.value)]
-      // The one that the map has lost can't be chosen again.
+      // A layer that isn't on the map can't be selected again.
       this.selectNode.querySelector('option[value=""]')?.remove()
-      // Who chose another layer by mistake finds the stored one as it was.
+      // If the author returns to the stored layer, its record is as it was.
       if (this.option) this.#record = record && this.option === option ? record : recordOf(this.option)
       this.showIcon()
       this.showRefresh()
@@ -90,7 +90,7 @@ export default class LayerLine extends Control<{ change: [] }> {
     this.imageNode.replaceChildren(drawing)
   }
 
-  /** Other layers are read anew as the map does it. */
+  /** Only feature collections have this option. The map refreshes other layers itself. */
   private showRefresh(): void {
     const isCollection = !!this.option?.isCollection
     this.refreshBox.setStatus(isCollection)
@@ -98,7 +98,7 @@ export default class LayerLine extends Control<{ change: [] }> {
   }
 }
 
-/** What is stored, under the names that the layer has now. */
+/** The stored record, with the layer's current title, ID, and URL. */
 function renewed(
   record: LayerRecord,
   { title, layer: { id, url, parentLayerID } }: LayerOption,
@@ -121,7 +121,7 @@ function recordOf(option: LayerOption): LayerRecord {
   return { layer: title, label: title, refresh: false, ...layer, symbolData, ...drawingsOf(symbolData) }
 }
 
-/** The icon for the panel, and for the legend of the clusters. */
+/** The HTML of the icon: for the panel, and for the legend of the clusters. */
 function drawingsOf({ icon }: SymbolData): Pick<LayerRecord, 'panelImageData' | 'imageData'> {
   return {
     panelImageData: drawIcon(icon, sizes.panel).outerHTML,

@@ -13,7 +13,7 @@ import { drawIcon, recordOf, sizes, symbolsOf } from './symbolChoices'
 
 interface Options extends SettingOptions {
   layerInfo: LayerOption
-  /** What to start from. */
+  /** The settings to start with. */
   symbolInfo?: SymbolData
 }
 
@@ -24,7 +24,7 @@ const kinds = {
   corvaneGeometryPolygon: 'fill',
 } as const
 
-/** Chooses how a layer is drawn while the panel is open, and its icon there. Emits "ok" or "cancel". */
+/** Sets how a layer is drawn while the panel is open, and its icon in the panel. Emits "ok" or "cancel". */
 export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
   static override templateString = template
 
@@ -64,7 +64,7 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
     this.listen(this.attached('btnCancel'), 'click', () => this.emit('cancel', null))
   }
 
-  /** Shows its picture in a place of the template. */
+  /** Creates an image chooser that shows its image in `area`. */
   private imageChooser(place: string, area: string): ImageChooser {
     const chooser = this.own(new ImageChooser({ label: this.nls.uploadImage }, this.attached(place)))
     this.attached(area).append(chooser.selfImg)
@@ -91,7 +91,7 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
     this.showChoices()
   }
 
-  /** Each choice has its own below it while it is made. */
+  /** Shows only the settings that belong to the selected options. */
   private showChoices(): void {
     const shown = {
       layerSym: this.symbolType.value === 'LayerSymbol',
@@ -142,7 +142,7 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
   }
 }
 
-/** Where the picture of a markup lies. */
+/** The URL of the image in a piece of HTML. */
 function sourceOf(markup: string): string {
   const picture = new DOMParser().parseFromString(markup, 'text/html').querySelector('img')
   return picture?.getAttribute('src') ?? ''

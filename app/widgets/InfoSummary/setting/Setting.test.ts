@@ -30,13 +30,13 @@ const layersOf = (line: number) => lines()[line]!.querySelector('select')!
 const isFilled = (count = stored.layerInfos!.length) => expect.poll(() => lines().length).toBe(count)
 const choose = (name: string) => userEvent.click(page.getByText(name, { exact: true }))
 
-test('what was stored comes back, also before the page has found the layers, and without any', async () => {
+test('stored settings are preserved, even before the layers are found, or if there are none', async () => {
   const later = { ...stored, later: 1 }
   const setting = await open('control-room', later)
   expect(saved(setting)).toEqual(later)
   await isFilled()
   expect(saved(setting)).toEqual(later)
-  // Also after a look at another layer.
+  // Selecting another layer, and then the stored one again, changes nothing.
   const { value } = layersOf(0)
   await userEvent.selectOptions(
     layersOf(0),
@@ -51,7 +51,7 @@ test('what was stored comes back, also before the page has found the layers, and
   expect(saved(elsewhere)).toEqual(later)
 })
 
-test('authors find their own words as they typed them', async () => {
+test('authors see their texts as they typed them, including markup and special characters', async () => {
   const typed = 'R&D <b>trees</b> < 5 m'
   const setting = await open('control-room')
   await isFilled()
@@ -67,7 +67,7 @@ test('authors find their own words as they typed them', async () => {
   expect(saved(again)).toEqual(written)
 })
 
-test('lines know their layers by id, and each has its own symbol', async () => {
+test('lines identify their layers by ID, and each has its own symbol', async () => {
   const point = { x: 0, y: 0, spatialReference: { wkid: 4326 } }
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 30 }
   const twin = (id: string) => ({
@@ -107,13 +107,13 @@ test('lines know their layers by id, and each has its own symbol', async () => {
   ])
   expect(layerInfos[3]).toMatchObject({ label: 'Places', symbolData: { clusterSymbol: 'custom' } })
   expect(refreshEnabled).toBe(false)
-  // What stands in a list is smaller; the map's own layer stays as it is.
+  // Symbols are smaller in the table, but the map's own layer doesn't change.
   const drawn = (setting.map.getLayer('a_0') as FeatureLayer).renderer as SimpleRenderer
   expect((drawn.symbol as SimpleMarkerSymbol).size).toBe(40)
   expect(JSON.parse(JSON.stringify(layerInfos))).toEqual(layerInfos)
 })
 
-test('an uploaded icon stands in the table, and is stored for the legend of clusters', async () => {
+test('an uploaded icon appears in the table, and is stored for the clusters’ legend', async () => {
   const setting = await open('control-room')
   await isFilled()
   await userEvent.click(page.getByRole('button', { name: 'Edit' }).first())
@@ -133,7 +133,7 @@ test('an uploaded icon stands in the table, and is stored for the legend of clus
   const [first, ...rest] = layerInfos
   expect(first!.imageData).toBe(first!.symbolData!.icon)
   setting.destroy()
-  // Once such icons were stored without a drawing.
+  // Such icons used to be stored without a drawing.
   const older = { ...others, layerInfos: [{ ...first!, imageData: '<div></div>' }, ...rest] }
   const again = await open('control-room', older)
   await isFilled()
@@ -141,7 +141,7 @@ test('an uploaded icon stands in the table, and is stored for the legend of clus
   expect(saved(again)).toEqual(older)
 })
 
-test('an interval that is no number keeps the host from taking the page', async () => {
+test('the settings can’t be confirmed while the refresh interval is invalid', async () => {
   const setting = await open('control-room')
   const allowed: boolean[] = []
   setting.on('allow-ok', (isAllowed) => allowed.push(isAllowed))

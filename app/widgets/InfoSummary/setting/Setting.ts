@@ -18,7 +18,7 @@ import type texts from './nls/strings.json'
 
 type Row = HTMLTableRowElement
 
-/** Which layers the panel lists, how they look there, and its header. */
+/** Sets which layers the panel lists, how they look there, and the panel's header. */
 export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts> {
   static override baseClass = 'kesto-widget-InfoSummary-setting'
   static override defaults = defaults
@@ -104,7 +104,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     this.listen(this.refreshInterval.inputNode, 'input', () => this._updateOK())
   }
 
-  /** The lines need the map's layers to choose from. */
+  /** Loads the map's layers, which the lines offer. */
   protected override complete(config: InfoSummaryConfig) {
     return async (): Promise<InfoSummaryConfig> => {
       const { map, nls } = this
@@ -119,7 +119,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     }
   }
 
-  // The lines
+  // Lines
 
   private list(records: LayerRecord[]): void {
     this.destroyLines()
@@ -172,7 +172,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     this.popup = popup
   }
 
-  // The rest of the panel
+  // The panel's other settings
 
   private showIcon(markup: string): void {
     this.panelIcon = markup
@@ -202,7 +202,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     const { refreshInterval } = this
     const { invalidInterval, missingRefreshValue } = this.nls
     refreshInterval.invalidMessage = refreshInterval.value ? invalidInterval : missingRefreshValue
-    // Who can't go on has to see why.
+    // Show the error, because the settings can't be confirmed.
     this.allowOk(!this.refreshes || refreshInterval.reportValidity())
   }
 }

@@ -6,24 +6,24 @@ import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerRecord } from '../InfoSummaryConfig'
 import findSource from '../js/findSource'
 
-/** A layer that can be listed, with what is saved of it. */
+/** A layer that can be listed, with the record to save for it. */
 export interface LayerOption {
   title: string
-  /** What it is on the map. */
+  /** The layer in the map's layer model. */
   info: LayerInfo
   layer: Omit<LayerRecord, 'layer' | 'label' | 'refresh' | 'symbolData'>
-  /** Whether its server draws it with other symbols, too. */
+  /** Whether the layer can also be drawn with other symbols. */
   supportsDynamic: boolean
   isCollection: boolean
 }
 
 interface Offer {
   options: LayerOption[]
-  /** Titles of services whose layers lie in groups. */
+  /** The titles of services that have grouped layers. These can't be listed. */
   refused: string[]
 }
 
-/** Offers what the panel can list: the layers of the map from the top, then those within others. */
+/** Finds the layers that the panel can list: the map's layers from top to bottom, then sublayers. */
 export default async function layerOptions(model: LayerInfos): Promise<Offer> {
   const singles: Promise<LayerOption | null>[] = []
   const inner: Promise<LayerOption | null>[] = []
@@ -51,7 +51,7 @@ async function optionOf(model: LayerInfos, info: LayerInfo, parent?: LayerInfo):
     return { title, info: source.info, layer, supportsDynamic: !isCollection, isCollection }
   }
   const { url, subLayerId, layer: service } = source
-  // Without its description it can be listed, though not drawn.
+  // If its description can't be loaded, the layer can still be listed, but not drawn.
   const definition = await info.originOperLayer.mapService?.layerInfo._getSublayerDefinition(subLayerId)
   const { geometryType, drawingInfo, fields } = (definition ?? {}) as LayerDefinitionJSON
   const template = service.infoTemplates?.[subLayerId]?.infoTemplate
@@ -75,7 +75,7 @@ async function optionOf(model: LayerInfos, info: LayerInfo, parent?: LayerInfo):
   }
 }
 
-/** As it will be stored. */
+/** Converts a record to the form in which it will be stored. */
 function plain<T extends object>(record: T): T {
   return JSON.parse(JSON.stringify(record))
 }

@@ -8,12 +8,12 @@ import type { SymbolData } from '../InfoSummaryConfig'
 import { symbolFrom } from '../js/symbolRecords'
 import type { LayerOption } from './layerOptions'
 
-/** Pixels of a drawing in the dialog, in the table, and in the panel. */
+/** The size of icons in pixels: in the dialog, in the table, and in the panel. */
 export const sizes = { dialog: 26, table: 28, panel: 45 }
-/** The largest size that a symbol keeps. */
+/** Larger markers are reduced to this size. */
 const largest = 20
 
-/** The symbols that a layer is drawn with, no larger than they are shown. */
+/** The symbols that a layer is drawn with, reduced to the size at which they are shown here. */
 export function symbolsOf({ layer }: LayerOption): MapSymbol[] {
   const renderer = rendererFromJson(layer.renderer)
   if (!renderer) return []
@@ -24,7 +24,7 @@ export function symbolsOf({ layer }: LayerOption): MapSymbol[] {
   return all.flatMap((symbol) => (symbol ? sized(symbol) : []))
 }
 
-/** A copy: the map goes on drawing the layer with the symbol itself. */
+/** Resizes a copy, because the map still draws the layer with the original. */
 function sized(symbol: MapSymbol): MapSymbol[] {
   const copy = symbolUtils.cloneSymbol(symbol)
   if (!copy) return []
@@ -35,7 +35,7 @@ function sized(symbol: MapSymbol): MapSymbol[] {
   return [copy]
 }
 
-/** The drawing of a symbol, or the markup of a picture, in a box. */
+/** Creates a box with the drawing of a symbol, or with the HTML of an image. */
 export function drawIcon(icon: SymbolData['icon'] | MapSymbol, size: number): HTMLElement {
   const box = make('div', 'imageDataGFX')
   if (typeof icon === 'string' && icon.includes('<')) return showMarkup(box, icon)
@@ -44,7 +44,7 @@ export function drawIcon(icon: SymbolData['icon'] | MapSymbol, size: number): HT
   return box
 }
 
-/** What a layer gets before anybody has chosen. */
+/** The symbol settings of a layer before the author changes them. */
 export function usualSymbol(option: LayerOption): SymbolData {
   const [symbol] = symbolsOf(option)
   return {
@@ -60,7 +60,7 @@ export function usualSymbol(option: LayerOption): SymbolData {
   }
 }
 
-/** The symbol as it survives being stored. */
+/** Converts a symbol to the form in which it will be stored. */
 export function recordOf(symbol: MapSymbol): Record<string, unknown> {
   return JSON.parse(JSON.stringify(symbol))
 }

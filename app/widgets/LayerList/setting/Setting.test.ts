@@ -14,7 +14,7 @@ function open(config: object): Setting {
   return page
 }
 
-test('edits the switches and keeps what it does not know', async () => {
+test('edits the menu options, and preserves unknown settings', async () => {
   const config = { showLegend: true, other: 1, contextMenu: { ZoomTo: true, Transparency: true, Own: 'x' } }
   const page = open(config)
   await userEvent.click(page.transparency.boxNode)
@@ -33,7 +33,7 @@ test('edits the switches and keeps what it does not know', async () => {
   })
 })
 
-test('a configuration without a menu keeps offering all of it', () => {
+test('without menu options in the configuration, all are on', () => {
   const { showLegend, contextMenu = {} } = saved(open({}))
   expect([showLegend, Object.values(contextMenu)]).toEqual([false, Array(6).fill(true)])
 })

@@ -16,7 +16,7 @@ export default class Setting extends SettingForm<LayerListConfig, typeof texts> 
 
   private menuSwitch(name: keyof MenuSwitches, place: string, text?: keyof typeof texts): CheckBox {
     return this.bound(`contextMenu.${name}`, this.checkBox(place, text), {
-      // A configuration that says nothing of the menu offers all of it.
+      // If the configuration has no menu options, all are on.
       show: (isOn) => !this.config.contextMenu || isOn === true,
     })
   }

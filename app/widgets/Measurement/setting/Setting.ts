@@ -23,7 +23,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   }
 
   private unitChoice(name: string, place: string): HTMLSelectElement {
-    // A unit that isn't in the list stays configured until another one is chosen.
+    // A unit that isn't in the list stays configured until the author selects another one.
     const store = (unit: string) => unit || undefined
     return this.bound(`measurement.${name}`, this.attached<HTMLSelectElement>(place), { store })
   }

@@ -5,7 +5,7 @@ import nls from './nls/strings.json'
 import Setting from './Setting'
 import templateString from './Setting.html?raw'
 
-it('tells which field is wrong, and takes what is right', async () => {
+it('focuses an invalid field and shows why, and saves valid values', async () => {
   const setting = new Setting({ nls, templateString, config: { locateButton: { scale: 50000 } } })
   setting.placeAt(freshPage())
   setting.startup()

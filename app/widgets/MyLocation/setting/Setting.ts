@@ -11,7 +11,7 @@ interface Config extends Record<string, unknown> {
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-mylocation-setting'
 
-  // Nobody can be found in no time or less.
+  // With a timeout of 0 or less, locating would always fail.
   timeout = this.bound('locateButton.geolocationOptions.timeout', this.positive('timeout', 'timeout', 1), {
     show: (milliseconds) => milliseconds || undefined,
     store: Math.trunc,

@@ -3,7 +3,7 @@ import EntryEditor from 'kesto/EntryEditor'
 import { asOnMap, placeOf } from 'kesto/places/layerDetails'
 import type { NearMeSearchLayer } from '../NearMeConfig'
 
-/** Chooses any of the map's layers that a service answers for. */
+/** Selects any of the map's feature layers that come from a service. */
 export default class LayerChooser extends EntryEditor {
   static override baseClass = 'kesto-widget-nearme-setting'
 

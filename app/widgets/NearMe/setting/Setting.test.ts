@@ -21,7 +21,7 @@ async function open(config: object = stored): Promise<Setting> {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('what was stored comes back, with what the web map says of the layers', async () => {
+test('stored settings are preserved, and the web map provides the layers’ pop-ups', async () => {
   const config = {
     ...stored,
     travelModeService: `${inject('services')}/modes/GPServer`,
@@ -36,7 +36,7 @@ test('what was stored comes back, with what the web map says of the layers', asy
   expect(searchLayers![0]!.popupInfo).toMatchObject({ title: '{NAME}', showAttachments: true })
 })
 
-test('layers are chosen in the map and replace those of before; distances are stored whole', async () => {
+test('layers selected in the tree replace the previous ones, and distances are rounded', async () => {
   const setting = await open({})
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Select the layers')
@@ -58,6 +58,6 @@ test('layers are chosen in the map and replace those of before; distances are st
   const { title, url, layerId, baseURL, geometryType } = stored.searchLayers![3]!
   expect(searchLayers).toMatchObject([{ title, url, layerId, baseURL, geometryType }])
   expect([maxBufferDistance, defaultBufferDistance]).toEqual([20, 13])
-  // What nobody chose stays as the theme and the widget have it.
+  // If the author hasn't selected a color or symbols, none are stored, so the defaults apply.
   expect([fontColor, symbols]).toEqual([undefined, undefined])
 })

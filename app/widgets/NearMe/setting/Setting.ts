@@ -83,7 +83,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     )
     this.bindUnit('bufferDistanceUnit', bufferUnit)
     this.bindUnit('directionLengthUnit', way.lengthUnit)
-    // Stored only where somebody chose one.
+    // A symbol is stored only if the author has selected one.
     const chosen = { store: (symbol: SymbolJSON | null) => symbol ?? undefined }
     const location = this.usualSymbol('graphicLocationSymbol')
     this.bound(
@@ -96,21 +96,21 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     this.own({ remove: () => this.dialog?.close() })
   }
 
-  /** False, and the user has been told why, when there is nothing to search or no ground to search in. */
+  /** Returns false and shows a message if no layer is selected or a distance is invalid. */
   override getConfig(): NearMeConfig | false {
     if (!this.isFilled) return super.getConfig()
     const { errorStrings } = this.nls
     const { maxBufferDistance: maximum, defaultBufferDistance: usual } = this
     const wrong = this.searchLayers.length ? checkDistances(enteredIn(maximum), enteredIn(usual)) : null
     if (this.searchLayers.length && !wrong) return super.getConfig()
-    // The user is back there once the message is closed.
+    // The focus returns here when the message is closed.
     if (wrong) (wrong[1] === 'maximum' ? maximum : usual).focus()
     else this.attached('addLayerButton').focus()
     new Message({ text: errorStrings[wrong?.[0] ?? 'selectLayerErrorString'] })
     return false
   }
 
-  /** The web map knows best what its layers are. */
+  /** Updates the layers from the web map. */
   protected override complete(config: NearMeConfig): NearMeConfig {
     return { ...config, searchLayers: asOnMap(this.map, config.searchLayers ?? []) }
   }
@@ -137,7 +137,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
       { label: searchSetting[`${key}Label`], invalidMessage: errorStrings.bufferErrorString },
       this.attached(key),
     )
-    // A stored 0 is of no use.
+    // A stored 0 is useless, so the field stays empty.
     return this.bound(key, this.own(box), { show: (distance) => distance || undefined, store: Math.round })
   }
 

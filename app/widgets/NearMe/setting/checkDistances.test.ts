@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import checkDistances from './checkDistances'
 
-/** As it was typed. */
+/** Simulates typing a text. */
 const entered = (text: string) => ({
   value: Number.isFinite(Number.parseFloat(text)) ? Number(text) : undefined,
   isEmpty: !text,
@@ -18,6 +18,6 @@ test.each([
   ['10', '0.4', 'defaultBufferValueGreaterThanZero'],
   ['10', '', 'invalidDefaultValue'],
   ['10', '-', 'bufferErrorString'],
-])('of a maximum of "%s" and a default of "%s" it says: %s', (maximum, usual, text) => {
+])('a maximum of "%s" and a default of "%s" lead to the message: %s', (maximum, usual, text) => {
   expect(checkDistances(entered(maximum), entered(usual))?.[0]).toBe(text)
 })

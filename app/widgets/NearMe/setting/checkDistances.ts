@@ -1,12 +1,12 @@
 import type texts from './nls/strings.json'
 
-/** What stands in a box: undefined without a number, which an empty box isn't. */
+/** The content of a box. If the value is undefined, the box is either empty or has no valid number. */
 export interface Entered {
   value: number | undefined
   isEmpty: boolean
 }
 
-/** Names the text that says what is wrong with the distances, and the box where it is; they are stored rounded. */
+/** Returns the key of the error message, and the invalid box. Distances are checked as they are stored: rounded. */
 export default function checkDistances(
   maximum: Entered,
   usual: Entered,

@@ -19,7 +19,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   private corner = this.bound('overviewMap.attachTo', this.choice('overview', corners), {
     show: (corner) => corner || this.usualCorner,
   })
-  /** Not on the page: as configured, or true. */
+  /** This setting has no field on the page. It keeps the configured value, or is true. */
   protected maximizeButton = this.bound('overviewMap.maximizeButton', { value: true })
 
   get _selectedAttachTo(): string {

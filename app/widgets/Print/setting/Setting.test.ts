@@ -16,7 +16,7 @@ const saved: PrintConfig = {
 }
 const isDescribed = (page: Setting) => vi.waitUntil(() => page.defaultFormat.domNode.checkVisibility())
 
-test('brings back what it saved, and takes any format', async () => {
+test('preserves saved settings, and accepts any format', async () => {
   const page = await openSetting<Setting>('Print', { config: structuredClone(saved) })
   await isDescribed(page)
   expect(page.defaultFormat.entries.map(({ value }) => value)).toEqual([
@@ -33,18 +33,21 @@ test('brings back what it saved, and takes any format', async () => {
   expect(page.getConfig()).toMatchObject(emptied)
 })
 
-test.each(['never', 'error:500'])('keeps format and layout of a service that answers %s', async (how) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  const config = { ...saved, serviceURL: `${services}/switch/${how}${tasks}` }
-  const page = await openSetting<Setting>('Print', { config: structuredClone(config) })
-  if (how !== 'never') await vi.waitUntil(() => page.domNode.querySelector('[role=alert] button'))
-  expect(page.getConfig()).toEqual(config)
-  // Those of another service are another matter.
-  page.serviceURL.value = `${services}/portal/sharing/tools/newPrint`
-  expect(page.getConfig()).toMatchObject({ defaultFormat: '', defaultLayout: '' })
-})
+test.each(['never', 'error:500'])(
+  'keeps the format and layout if the service’s description can’t be loaded: %s',
+  async (how) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    const config = { ...saved, serviceURL: `${services}/switch/${how}${tasks}` }
+    const page = await openSetting<Setting>('Print', { config: structuredClone(config) })
+    if (how !== 'never') await vi.waitUntil(() => page.domNode.querySelector('[role=alert] button'))
+    expect(page.getConfig()).toEqual(config)
+    // The format and layout don't apply to another service.
+    page.serviceURL.value = `${services}/portal/sharing/tools/newPrint`
+    expect(page.getConfig()).toMatchObject({ defaultFormat: '', defaultLayout: '' })
+  },
+)
 
-test('takes a service by hand where the portal names none', async () => {
+test('accepts a service that the author enters if the portal has none', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const portalUrl = `${services}/switch/status:503/portal`
   const page = await openSetting<Setting>('Print', { appConfig: { portalUrl } })
@@ -56,7 +59,7 @@ test('takes a service by hand where the portal names none', async () => {
   expect(page.getConfig()).toMatchObject({ serviceURL: saved.serviceURL })
 })
 
-test('shows the portal’s service, leaves it to the portal, and needs one', async () => {
+test('shows the portal’s service without storing it, and requires a service', async () => {
   const { serviceURL, ...chosen } = saved
   const page = await openSetting<Setting>('Print', { config: structuredClone(chosen) })
   await isDescribed(page)
@@ -69,7 +72,7 @@ test('shows the portal’s service, leaves it to the portal, and needs one', asy
     defaultAuthor: 'Panelforge for Orlune',
     defaultCopyright: '',
   })
-  // Who wants none on the sheet has none the next time, too.
+  // Texts that the author has emptied stay empty.
   const emptied = { serviceURL, defaultTitle: '', defaultAuthor: '', defaultCopyright: '' }
   page.setConfig({ ...emptied })
   expect(page.getConfig()).toMatchObject(emptied)
@@ -79,7 +82,7 @@ test('shows the portal’s service, leaves it to the portal, and needs one', asy
   for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
 })
 
-test('shows the title that sheets have without one, and leaves it to the application', async () => {
+test('shows the application’s title, which sheets get by default, without storing it', async () => {
   const appConfig = { portalUrl: `${services}/portal`, title: 'City Operations' }
   const page = await openSetting<Setting>('Print', { appConfig })
   await isDescribed(page)

@@ -17,11 +17,11 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
   defaultCopyright = this.plainText('defaultCopyright')
   defaultFormat = this.offered('defaultFormat')
   defaultLayout = this.offered('defaultLayout')
-  /** The service that the page was filled with: the configured one, else the portal's. */
+  /** The service that the page showed at first: the configured one, or else the portal's. */
   #first = ''
-  /** What the service itself takes where nothing is chosen. */
+  /** The defaults of the service itself. */
   #usual: Pick<PrintConfig, 'defaultFormat' | 'defaultLayout'> = {}
-  /** Whether the lists show what the service at the address has. */
+  /** Whether the lists show the choices of the service at the current URL. */
   #isDescribed = false
 
   override postCreate(): void {
@@ -37,7 +37,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     if (!this.#first) this.findService()
   }
 
-  /** Without a title of its own, a sheet has the application's. */
+  /** Without a title in the configuration, sheets get the application's title. */
   protected override onFilled(): void {
     const title = stripHTML(this.appConfig?.title)
     if (!title || this.config.defaultTitle) return
@@ -45,7 +45,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     this.propose(this.defaultTitle, title)
   }
 
-  /** The portal's, unless somebody writes another one first. */
+  /** Shows the portal's service, unless the user enters another one first. */
   private findService(): void {
     void this.load(
       () => printServices.offeredBy(this.appConfig.portalUrl),
@@ -58,7 +58,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     )
   }
 
-  /** Asks the service what it has. Where another one was asked, its answer counts no more. */
+  /** Requests the service's choices, and ignores responses from the previous service. */
   onUrlChange(url: string): void {
     this.stopLoading(this.attached('foundNode'))
     this.#isDescribed = false
@@ -105,11 +105,11 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     box.on('change', ({ value }) => {
       if (value !== stripHTML(value)) box.value = stripHTML(value)
     })
-    // What was emptied stays empty.
+    // A text that was emptied stays empty.
     return this.bound(key, box, { show: (text?: string) => text && stripHTML(text), store: stripHTML })
   }
 
-  /** What is stored stays as long as the service that it was chosen from hasn't told what it has. */
+  /** Binds a list of the service's choices. The stored value stays until the service has responded. */
   private offered(key: 'defaultFormat' | 'defaultLayout'): FilteringSelect<string> {
     const list = this.own(
       new FilteringSelect<string>(
