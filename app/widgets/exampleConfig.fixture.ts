@@ -4,7 +4,7 @@ interface Application {
   widgetPool: { widgets: { id: string; config?: object }[] }
 }
 
-/** A widget's settings in an example application, on the services of the test. */
+/** A widget's settings in an example application, with the URLs of the test's services. */
 export default function exampleConfig<Config>({ widgetPool }: Application, id: string): Config {
   const { config } = widgetPool.widgets.find((widget) => widget.id === id)!
   return JSON.parse(

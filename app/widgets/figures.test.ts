@@ -20,7 +20,7 @@ import type Summary from './Summary/Widget'
 const years = (from: number, to: number) =>
   new TimeExtent(new Date(Date.UTC(from, 0)), new Date(Date.UTC(to, 0)))
 
-/** What each tool tells of a layer that they all look at. */
+/** Opens several tools for the same layer, and returns the counts that they show. */
 async function openTools(map: CorvaneMap, id: string) {
   const layerInfo = (await LayerInfos.getInstance(map, map.itemInfo)).find({ id })!
   const summary = await openWidget<Summary>('Summary', {
@@ -45,7 +45,7 @@ async function openTools(map: CorvaneMap, id: string) {
   }
 }
 
-test('under filters and a time, and from a service that hands out few at once, every tool says the same', async () => {
+test('all tools count the same features, even with filters, a time, and a service that returns few at a time', async () => {
   const map = await openWebMap('monuments')
   const layer = map.getLayer('monuments-4') as FeatureLayer
   layer.setDefinitionExpression('OBJECTID <= 800')
@@ -63,13 +63,13 @@ test('under filters and a time, and from a service that hands out few at once, e
   expect(count).toBeGreaterThan(40)
   expect(count).toBeLessThan(200)
   await expect.poll(figures).toEqual(all(count))
-  // The panel with clusters has hidden it.
+  // The panel with clusters has hidden the layer.
   layer.show()
   const shown = () => layer.graphics.length
   await expect.poll(shown).toBe(count)
 
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color: [200, 0, 0, 255] }
-  // A chart has a condition of its own, which begins as the layer's.
+  // A chart has its own filter, which starts as the layer's.
   const filter = { expr: 'OBJECTID <= 800' }
   const chart = {
     filter,
@@ -87,7 +87,7 @@ test('under filters and a time, and from a service that hands out few at once, e
   const charted = () => charts.previewArgs?.featureSet.features.length
   await expect.poll(charted).toBe(count)
 
-  // Each of the features that are drawn has its symbol in the legend.
+  // The legend contains the symbol of every visible feature.
   const kinds = await first.readChoices(new AbortController().signal)
   const infos = kinds.map(([value], index) => ({ value, symbol: { ...symbol, color: [index, 0, 90, 255] } }))
   layer.setRenderer(new UniqueValueRenderer({ type: 'uniqueValue', field1: 'KIND', uniqueValueInfos: infos }))
@@ -103,7 +103,7 @@ test('under filters and a time, and from a service that hands out few at once, e
   await table.exportToCSV()
   expect((await files[0]!.text).trim().split('\r\n')).toHaveLength(count + 1)
 
-  // Each filter can be taken away by itself, in any order.
+  // Each filter can be removed separately, in any order.
   second.choose('none')
   await expect.poll(figures).toEqual(all(0))
   first.choose('')

@@ -22,7 +22,7 @@ const needed = {
   hasSettingUIFile: 'setting/Setting.html',
 }
 
-it('has every file that a manifest does not do without', () => {
+it('every file that a manifest requires exists', () => {
   const missing = manifests.flatMap(([path, { properties = {} }]) =>
     Object.entries(needed)
       .filter(([flag]) => properties[flag as keyof typeof needed] !== false)
@@ -33,7 +33,7 @@ it('has every file that a manifest does not do without', () => {
   expect(missing).toEqual([])
 })
 
-it('says nothing in a manifest that nobody reads there, and names what brings old settings up to date', () => {
+it('manifests have only known properties, and declare a version manager if there is one', () => {
   const members = ['name', 'version', 'label', '2D', '3D', 'properties']
   for (const [path, manifest] of manifests) {
     const { properties = {} } = manifest
@@ -44,7 +44,7 @@ it('says nothing in a manifest that nobody reads there, and names what brings ol
   }
 })
 
-it('says what is usual to a widget and to its settings page, or to neither', () => {
+it('a widget and its settings page have the same defaults', () => {
   const sources = import.meta.glob<string>(['./**/Widget.ts', './**/setting/Setting.ts'], {
     eager: true,
     query: '?raw',

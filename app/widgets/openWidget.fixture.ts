@@ -14,10 +14,10 @@ const styles = import.meta.glob('./**/css/style.css')
 
 interface Surroundings {
   map?: CorvaneMap
-  /** Laid over the configuration of the widget's folder. */
+  /** Overrides settings in the `config.json` of the widget's folder. */
   config?: Record<string, unknown>
   appConfig?: Partial<LiveAppConfig>
-  /** Pixels of the panel that it stands in. */
+  /** The size of the panel that contains the widget, in pixels. */
   width?: number
   height?: number
 }
@@ -28,8 +28,8 @@ afterEach(() => {
 })
 
 /**
- * Makes and opens the widget of a folder with its template, texts, style and configuration, beside its map.
- * The widget and the map go after the test:
+ * Opens the widget of a folder, with its template, texts, styles, and configuration. The widget and its map are
+ * destroyed after the test:
  *
  *     const widget = await openWidget<Widget>('TimeSlider', { map: await openWebMap(webMap) })
  */
@@ -47,7 +47,7 @@ export default async function openWidget<W extends BaseWidget>(
   return widget
 }
 
-/** Makes the settings page of a widget's folder; `setConfig` shows it a configuration. */
+/** Opens the settings page of a widget's folder. Call `setConfig` to show it another configuration. */
 export function openSetting<S extends BaseWidgetSetting>(
   folder: string,
   given: Surroundings = {},

@@ -20,7 +20,7 @@ const next = shown('next', 'Flower beds', 1)
 const borders = { ...beds, title: 'Borders', layerDefinition: {} }
 const moved = { ...beds, url: beds.url.replace('/server/', '/switch/late:0/server/') }
 
-/** Maps, and the id under which each has the flower beds. */
+/** Maps, and the ID of the flower beds on each, unless they are missing. */
 const maps: [what: string, layers: object[], id?: string][] = [
   ['as it was', [lawns, beds], 'beds'],
   ['that has renamed it, and another of the old title', [lawns, next, borders], 'beds'],
@@ -34,15 +34,17 @@ const maps: [what: string, layers: object[], id?: string][] = [
 
 type Stored = Record<string, never[]>
 interface Tool {
-  /** Set up for the flower beds. */
+  /** The tool's settings for the flower beds. */
   config: Record<string, unknown>
-  /** What people get of them; without it they are asked for by their address, whatever the map shows. */
+  /**
+   * Returns the IDs of the layers that users get. Tools without this query the layer by URL, whatever the map shows.
+   */
   offered?(map: Awaited<ReturnType<typeof openWebMap>>, config: Record<string, unknown>): Promise<string[]>
-  /** People get layers that nothing was set up for, and don't miss a former one of that title. */
+  /** Whether users also get layers without settings. If one has the title of a missing layer, that isn't reported. */
   offersNew?: boolean
-  /** The ids that the set-up is stored under. */
+  /** The layer IDs that the settings are saved with. */
   stored(config: Stored): string[]
-  /** What is gone isn't saved again. */
+  /** Whether settings for missing layers are dropped when saving. */
   forgets?: boolean
 }
 
@@ -155,7 +157,7 @@ const tools: Record<string, Tool> = {
 type Case = [tool: string, what: string, layers: object[], own?: string]
 const cases = Object.keys(tools).flatMap((name) => maps.map((map): Case => [name, ...map]))
 
-test.each(cases)('what %s was set up for stays that: a map %s', async (name, _what, layers, own) => {
+test.each(cases)('%s keeps its settings for the same layer: a map %s', async (name, _what, layers, own) => {
   const { config, offered, offersNew, stored, forgets } = tools[name]!
   const webMap = { baseMap: { baseMapLayers: [] }, operationalLayers: layers }
   const word = 'Not on this map: Flower beds'
@@ -166,7 +168,7 @@ test.each(cases)('what %s was set up for stays that: a map %s', async (name, _wh
     expect(document.body.textContent!.includes(word)).toBe(!own && !isReplaced)
   }
   const map = await openWebMap(webMap)
-  // Some pages offer the layers of a portal's maps only.
+  // Some pages only offer layers of maps that are stored in a portal.
   map.itemId = 'town'
   const page = await openSetting<SettingForm<Record<string, unknown>>>(name, {
     map,

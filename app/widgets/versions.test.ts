@@ -7,7 +7,7 @@ const field = { name: 'NAME', alias: 'Name', specialType: 'none' }
 const tool = { name: 'CreateBuffers', showHelp: false, allowToExport: true, icon: 'mine.png' }
 const chart = { mode: 'count', column: { colors: ['#ff0000'] } }
 
-/** As somebody writes them by hand, or copies them from the guides. */
+/** Settings as authors write them by hand, or copy them from the guides. */
 test.each<[widget: string, config: Record<string, unknown>]>([
   ['Query', { queries: [{ orderByFields: ['NAME ASC'], popup: { title: '', fields: [field] } }] }],
   ['AttributeTable', { layerInfos: [], initiallyExpand: true, filterByMapExtent: false }],
@@ -16,7 +16,7 @@ test.each<[widget: string, config: Record<string, unknown>]>([
   ['Chart', { charts: [chart] }],
   ['Draw', { distanceUnits: [], areaUnits: [], isOperationalLayer: true }],
   ['Analysis', { analysisTools: [tool] }],
-])('%s takes settings without a version as they are', async (name, config) => {
+])('%s uses settings without a version as they are', async (name, config) => {
   const element: WidgetElement = { id: 'a', uri: `widgets/${name}/Widget`, config: structuredClone(config) }
   processWidgetSetting(element)
   await loadWidgetManifest(element)

@@ -1,6 +1,6 @@
 import type { Theme } from 'kesto/room'
 
-/** The theme is its style sheets, texts and parts; this is what others have to know of it. */
+/** What the framework needs to know about the theme, besides its style sheets, texts, panels, and widgets. */
 const theme: Theme = {
   places: { column: { right: 0, top: 0, bottom: 80, relativeTo: 'map' }, bar: null },
 }

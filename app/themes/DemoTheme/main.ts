@@ -1,2 +1,2 @@
-// The theme is its panel and its style sheets; nothing else of it has to run.
+// The theme consists of a panel and style sheets. There is nothing to export.
 export default {}

@@ -37,14 +37,14 @@ const count = () => document.querySelector('.count')!.textContent
 const items = () => [...document.querySelectorAll<HTMLElement>('.query-result-item')]
 const titles = () => items().map((item) => item.querySelector('.result-item-title')!.textContent)
 
-test('further results come as the end of the list comes into sight', async () => {
+test('more results load when the user scrolls to the end of the list', async () => {
   const widget = await open(queryOf('Heritage/FeatureServer/0'))
   await press('Monuments')
   await press(nls.apply)
   await expect.poll(count).toBe('Results: 2,100')
   expect(widget.tempResultLayer!.graphics).toHaveLength(1000)
   for (let length = items().length; length < 2100; length = items().length) {
-    // Items have their height once they are seen, which may move the end away again.
+    // Items get their real height only once they are visible, which can push the end out of view again.
     const readOn = () => {
       items().at(-1)!.scrollIntoView()
       return items().length
@@ -62,7 +62,7 @@ test('further results come as the end of the list comes into sight', async () =>
   expect([widget.tempResultLayer!.visible, widget.drawBox.drawLayer.graphics]).toEqual([true, [shape]])
 })
 
-test('results that are kept are all in the layer, under a name of its own', async () => {
+test('results that are kept as a layer are complete, and each layer gets a unique name', async () => {
   const widget = await open(queryOf('Heritage/FeatureServer/1'))
   await press('Monuments')
   await userEvent.click(page.getByLabelText(nls.keepAsLayer))
@@ -78,7 +78,7 @@ test('results that are kept are all in the layer, under a name of its own', asyn
   }
 })
 
-test('results that are kept come to the map although another query was started meanwhile', async () => {
+test('results that are kept as a layer are added to the map even if the user has started another query', async () => {
   const url = `${services}/switch/late:0,700/server/rest/services/Heritage/FeatureServer/0`
   const widget = await open(queryOf('', { name: 'Slow', url }), queryOf('Heritage/FeatureServer/0'))
   await press('Slow')
@@ -98,7 +98,7 @@ test('results that are kept come to the map although another query was started m
   expect([count(), items().length]).toEqual(['Results: 2,100', 100])
 })
 
-test('a query that cannot be opened leaves the others free', async () => {
+test('a query that can’t be opened doesn’t block the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const url = `${services}/switch/error:500/server/rest/services/Heritage/FeatureServer/0`
   await open(queryOf('', { name: 'Broken', url }), queryOf('Heritage/FeatureServer/0'))
@@ -110,9 +110,9 @@ test('a query that cannot be opened leaves the others free', async () => {
   await expect.element(page.getByText(nls.queryError)).not.toBeInTheDocument()
 })
 
-test('an answer to the run before comes too late', async () => {
+test('late responses to an earlier query don’t change the results', async () => {
   const upTo = (id: number) => ({ logicalOperator: 'AND' as const, parts: [], expr: `OBJECTID <= ${id}` })
-  // The description comes at once, the count after all that is asked next.
+  // The description arrives at once, but the count only after the responses to all later requests.
   const url = `${services}/switch/late:0,1500/server/rest/services/Heritage/FeatureServer/0`
   const widget = await open(
     queryOf('', { name: 'Slow', url, filter: upTo(5) }),
@@ -130,7 +130,7 @@ test('an answer to the run before comes too late', async () => {
   expect([count(), items().length, widget.tempResultLayer!.graphics.length]).toEqual(['Results: 3', 3, 3])
 })
 
-test('a result reads as its author wants it; only safe addresses become links', () => {
+test('a result is shown as configured, and only safe URLs become links', () => {
   const fields: FieldJSON[] = [
     {
       name: 'CODE',
@@ -185,13 +185,13 @@ test('a result reads as its author wants it; only safe addresses become links', 
   })
 })
 
-test('without queries there is a notice', async () => {
+test('a notice appears if there are no queries', async () => {
   await open()
   await expect.element(page.getByText(nls.noQuery)).toBeVisible()
   await expect.element(page.getByText(nls.invalidConfig)).not.toBeVisible()
 })
 
-test('an old configuration lists the fields that were shown', () => {
+test('upgrading an old configuration keeps only the fields that were shown', () => {
   const fields = [
     { name: 'A', alias: 'a', specialType: 'none', showInInfoWindow: true, type: 'x' },
     { name: 'B', alias: 'b', specialType: 'link', showInInfoWindow: false },
@@ -204,7 +204,7 @@ test('an old configuration lists the fields that were shown', () => {
   expect(upgrade('unknown')).toEqual(config)
 })
 
-test('what is found after the widget was closed leaves the map where it is', async () => {
+test('the map doesn’t move to results that arrive after the widget was closed', async () => {
   const url = `${services}/switch/late:0,701/server/rest/services/Heritage/FeatureServer/0`
   const widget = await open(queryOf('', { name: 'Slow', url }))
   await press('Slow')
@@ -222,21 +222,24 @@ test.each<[string, Partial<StoredQuery>]>([
   ['a condition written by hand', { filter: { expr: 'OBJECTID <= 3' } }],
   ['a title', { popup: { title: '${NAME}' } }],
   ['fields', { popup: { fields: [{ name: 'KIND' }] } }],
-])('a query that says no more than %s finds what its settings page shows', async (_, query) => {
-  const url = `${services}/server/rest/services/Heritage/FeatureServer/0`
-  const widget = await open({ name: 'Short', url, ...query })
-  await press('Short')
-  await press(nls.apply)
-  await expect.poll(() => items().length).toBeGreaterThan(2)
-  expect(titles()[0]).toMatch(/\w/)
-  const [first] = widget.tempResultLayer!.graphics
-  expect(widget.tempResultLayer!._getSymbol(first!)).toBeTruthy()
+])(
+  'a query that specifies no more than %s runs with the defaults that its settings page shows',
+  async (_, query) => {
+    const url = `${services}/server/rest/services/Heritage/FeatureServer/0`
+    const widget = await open({ name: 'Short', url, ...query })
+    await press('Short')
+    await press(nls.apply)
+    await expect.poll(() => items().length).toBeGreaterThan(2)
+    expect(titles()[0]).toMatch(/\w/)
+    const [first] = widget.tempResultLayer!.graphics
+    expect(widget.tempResultLayer!._getSymbol(first!)).toBeTruthy()
 
-  const setting = await openSetting<Setting>('Query', {
-    config: { queries: [{ name: 'Short', url, ...query }] },
-  })
-  await expect.poll(() => setting.currentSQS?.queryName.value).toBe('Short')
-  const [saved] = (setting.getConfig() as QueryConfig).queries
-  expect(saved!.filter!.expr).toBe(query.filter?.expr ?? '1=1')
-  expect(saved!.popup!.title).toBe('${NAME}')
-})
+    const setting = await openSetting<Setting>('Query', {
+      config: { queries: [{ name: 'Short', url, ...query }] },
+    })
+    await expect.poll(() => setting.currentSQS?.queryName.value).toBe('Short')
+    const [saved] = (setting.getConfig() as QueryConfig).queries
+    expect(saved!.filter!.expr).toBe(query.filter?.expr ?? '1=1')
+    expect(saved!.popup!.title).toBe('${NAME}')
+  },
+)

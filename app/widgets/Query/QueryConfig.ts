@@ -4,28 +4,28 @@ import type { FilterObject } from 'kesto/filter/FilterObject'
 export interface PopupField {
   name: string
   alias?: string
-  /** "link" and "image" take the value for an address. */
+  /** "link" and "image" treat the value as a URL. */
   specialType?: 'none' | 'link' | 'image'
 }
 
-/** A question that the author of the application prepared. */
+/** A query that the application's author has set up. */
 export interface QueryTaskConfig {
   name: string
-  /** A layer or table of a service, or an image service. */
+  /** The URL of a layer, a table, or an image service. */
   url: string
   filter: FilterObject
   popup: {
-    /** With `${FIELD}` in the place of values. */
+    /** Contains placeholders for values, such as `${FIELD}`. */
     title: string
     fields: PopupField[]
   }
   resultsSymbol: SymbolJSON | null
   objectIdField: string
-  /** Such as "NAME ASC"; empty where the service can't both order and page. */
+  /** Such as "NAME ASC". Empty if the service doesn't support both sorting and paging. */
   orderByFields?: string[]
 }
 
-/** What a configuration has to say of a query, and what it may. */
+/** A query as it is stored. Only the URL is required. */
 export type StoredQuery = Pick<QueryTaskConfig, 'url'> &
   Partial<Omit<QueryTaskConfig, 'filter' | 'popup'>> & {
     filter?: Partial<FilterObject>

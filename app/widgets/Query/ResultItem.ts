@@ -4,7 +4,7 @@ import make from 'toolkit/make'
 import type { Description } from './describeResult'
 import { recordsOf, tableOf } from './resultTables'
 
-/** A result in the list; its pop-up on the map says the same. */
+/** A result in the list, with the same content as its pop-up on the map. */
 export default class ResultItem extends Control {
   private button = make('button', 'result-item-title', { type: 'button' })
 

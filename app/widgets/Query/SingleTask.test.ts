@@ -37,7 +37,7 @@ async function prepare(layer: string, { where = 'OBJECTID <= 2100', kind, ...mor
 const idsOf = ({ features }: QueryResult) =>
   features.map(({ attributes }) => attributes['OBJECTID'] as number)
 
-/** The sizes of all pages, and how many records there were in them. */
+/** The sizes of all pages, and the number of different records in them. */
 async function readAll(task: SingleTask) {
   const pages = [idsOf(await task.executeQueryForFirstTime())]
   while (task.hasMore) pages.push(idsOf((await task.executeQueryWhenScrollToBottom())!))
@@ -48,7 +48,7 @@ test.each([
   ['in ordered pages', 0, kinds.pages, [1000, 1000, 100]],
   ['by ids, where it has no pages', 1, kinds.ids, [1000, 1000, 100]],
   ['by ids, where it is old', 3, kinds.ids, [1000, 1000, 100]],
-])('a service gives every record once: %s', async (_, layer, kind, sizes) => {
+])('every record of a service is read exactly once: %s', async (_, layer, kind, sizes) => {
   const { task, state } = await prepare(`Heritage/FeatureServer/${layer}`)
   expect(state.queryType).toBe(kind)
   expect(await readAll(task)).toEqual({ sizes, count: 2100 })
@@ -56,14 +56,14 @@ test.each([
 })
 
 test.each([kinds.pages, kinds.ids])(
-  'a service that gives fewer than it says leaves none out (kind %i)',
+  'no record is missing if the service returns fewer at a time than it promises (kind %i)',
   async (kind) => {
     const { task } = await prepare('Heritage/FeatureServer/4', { where: 'OBJECTID <= 100', kind })
     expect(await readAll(task)).toEqual({ sizes: [40, 40, 20], count: 100 })
   },
 )
 
-test('records that were deleted meanwhile neither repeat others nor end the list', async () => {
+test('records that were deleted in the meantime neither cause duplicates nor end the list', async () => {
   const { task, state } = await prepare('Heritage/FeatureServer/1', { where: 'OBJECTID <= 30' })
   state.query.maxRecordCount = 10
   await task.executeQueryForFirstTime()
@@ -73,7 +73,7 @@ test('records that were deleted meanwhile neither repeat others nor end the list
   expect(rest.sort((a, b) => a - b)).toEqual(Array.from({ length: 20 }, (_, index) => index + 11))
 })
 
-test('a service that can do neither gives what it gives at once', async () => {
+test('a service that supports neither pages nor IDs returns all results at once', async () => {
   const { task, state } = await prepare('Heritage/FeatureServer/0', {
     where: 'OBJECTID < 6',
     kind: kinds.single,
@@ -83,7 +83,7 @@ test('a service that can do neither gives what it gives at once', async () => {
   expect(task.executeQueryWhenScrollToBottom()).toBeNull()
 })
 
-test('a list of ids that fails for once isn’t taken for one that the service doesn’t have', async () => {
+test('a temporary error doesn’t mean that the service can’t list IDs', async () => {
   const { task, state } = await prepare('Heritage/FeatureServer/1', { where: 'OBJECTID <= 5' })
   const failing = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response('', { status: 500 }))
   await expect(task.executeQueryForFirstTime()).rejects.toThrow('500')
@@ -92,7 +92,7 @@ test('a list of ids that fails for once isn’t taken for one that the service d
   expect(state.queryType).toBe(kinds.ids)
 })
 
-test('results come in their order, with the records that belong to them', async () => {
+test('results are sorted as configured, and include their related records', async () => {
   const { task, state } = await prepare('Planning/LandAndBuildings/FeatureServer/1', {
     where: 'STOREYS >= 14',
     orderByFields: ['GONE ASC', 'BUILDING_NO DESC'],
@@ -108,7 +108,7 @@ test('results come in their order, with the records that belong to them', async 
   for (const { attributes } of found) expect(numbers).toContain(attributes['BUILDING_NO'])
 })
 
-test('nothing found asks for no page; a table that is missing fails the description', async () => {
+test('a query that finds nothing returns an empty page, and a missing layer causes an error', async () => {
   for (const layer of [0, 1]) {
     const { task } = await prepare(`Heritage/FeatureServer/${layer}`, { where: 'OBJECTID < 0' })
     expect(await readAll(task)).toEqual({ sizes: [0], count: 0 })

@@ -15,7 +15,7 @@ import { fieldsToRead } from 'rules/fields/codeName'
 import { missingOf, readByIds } from 'rules/records/keys'
 import type { QueryTaskConfig, StoredQuery } from './QueryConfig'
 
-/** A relationship with what its table is called and has. */
+/** A relationship with the name, fields, and types of its table. */
 export type DescribedRelationship = Relationship &
   Pick<LayerDefinitionJSON, 'typeIdField' | 'types'> & { fields: FieldJSON[] }
 
@@ -23,10 +23,10 @@ export type QueriedLayer = Omit<LayerDefinitionJSON, 'relationships'> & {
   relationships: DescribedRelationship[]
 }
 
-/** How a layer gives more than one answer holds: ordered pages, records by their ids, or not at all. */
+/** How a layer's results are read: in ordered pages, by record IDs, or all at once. */
 export const kinds = { pages: 1, ids: 2, single: 3 }
 
-/** What an entry of the list of tasks keeps as long as the widget lives. */
+/** An entry in the list of queries. It keeps the layer's description as long as the widget exists. */
 export interface TaskEntry {
   singleConfig: StoredQuery
   layerInfo?: QueriedLayer
@@ -43,10 +43,10 @@ export interface TaskState {
     resultLayer: GraphicsLayer | null
     where: string
     geometry: Geometry | null
-    /** How many results have arrived; where records come by their ids, the first id not yet asked. */
+    /** The number of results received so far, or if records are read by ID, the index of the next ID to request. */
     nextIndex: number
     allCount: number
-    /** False where the service has more than it hands out. */
+    /** False if the service has more results than it returns. */
     isWhole?: boolean
     objectIds: (number | string)[]
   }
@@ -54,14 +54,14 @@ export interface TaskState {
 
 export interface QueryResult {
   features: Graphic[]
-  /** In the order of the layer's relationships, as are their ids. */
+  /** In the order of the layer's relationships, like `relatedTableIds`. */
   relatedResults: RelatedRecords[]
   relatedTableIds: number[]
 }
 
-/** Runs one prepared question against its layer, page by page, with the records related to each page. */
+/** Runs a query page by page, and reads the records that are related to each page. */
 export default class SingleTask {
-  /** Records that didn't come although they were asked for; who doesn't come twice is gone. */
+  /** IDs of records that were missing from a response. They are requested once more, and then considered deleted. */
   #missed = new Set<number | string>()
 
   static getCleanCurrentAttrsTemplate(): TaskState {
@@ -110,7 +110,7 @@ export default class SingleTask {
     return queryType === kinds.ids ? this.onResultsScroll_SupportObjectIds() : null
   }
 
-  /** All pages as one. */
+  /** Reads all pages into one result. */
   async executeQueryForAll(signal?: AbortSignal): Promise<QueryResult> {
     const all = await this.executeQueryForFirstTime()
     while (this.hasMore && !signal?.aborted) {
@@ -146,7 +146,7 @@ export default class SingleTask {
     const { config, query } = this.currentAttrs
     const { where, geometry, nextIndex: start, maxRecordCount: num } = query
     const fieldIn = (entry: string) => entry.split(' ')[0]!
-    // A service refuses to sort by a field that is gone.
+    // Services reject queries that sort by a missing field.
     const orderByFields = (config!.orderByFields ?? []).filter((entry) => this.has(fieldIn(entry)))
     const outFields = [...new Set([...this._getOutputFields(), ...orderByFields.map(fieldIn)])]
     const page = this.question({
@@ -160,19 +160,19 @@ export default class SingleTask {
     })
     const { features } = await this.task.execute(page)
     const result = await this.withRelated(features)
-    // Records may have gone since they were counted.
+    // An empty page means that records were deleted since they were counted.
     query.nextIndex = features.length ? start + features.length : query.allCount
     return result
   }
 
-  // Records by their ids
+  // Records by ID
 
   async doQuery_SupportObjectIds(where: string, geometry: Geometry | null): Promise<QueryResult> {
     const { query } = this.currentAttrs
     const objectIds = await ifAble(() => this.task.executeForIds(this.question({ where, geometry })))
     if (!objectIds) {
       const all = await this.doQuery_NotSupportObjectIds(where, geometry)
-      // A server that fails at everything may list them another time.
+      // Set this only now: if that query fails, too, the server may just be down, and list IDs next time.
       this.currentAttrs.queryType = kinds.single
       return all
     }
@@ -195,16 +195,16 @@ export default class SingleTask {
       this._queryRelatedFeaturesById(ids),
     ])
     const { objectIdField: key } = config!
-    // Some services keep to themselves which record is which.
+    // Without an ID field, missing records can't be identified.
     const missing = this.has(key) ? missingOf(ids, features, key) : []
-    // A service that gives fewer than its description says is asked for as many as it gives. Those that it cut off
-    // come next; records that are gone are asked for once more at most.
+    // If the service returns fewer records than its description promises, request the rest next, and from now on only
+    // as many as it returns. Records that were deleted are requested only once more.
     const again = features.length ? missing.filter((id) => !this.#missed.has(id)) : []
     for (const id of again) this.#missed.add(id)
     objectIds.splice(nextIndex + ids.length, 0, ...again)
     if (again.length > ids.length / 10) query.maxRecordCount = features.length
     query.nextIndex = nextIndex + ids.length
-    // Without any of them there may be more behind.
+    // If all records of this slice were deleted, there may still be later ones.
     return features.length ? { features, ...related } : this.readSlice()
   }
 
@@ -228,7 +228,7 @@ export default class SingleTask {
     return { ...nothing(), features: found }
   }
 
-  // What all of them need
+  // Used by all of them
 
   private get task(): QueryTask {
     return new QueryTask(this.currentAttrs.config!.url)
@@ -260,7 +260,7 @@ export default class SingleTask {
     return { relatedResults, relatedTableIds: relationships.map(({ id }) => id) }
   }
 
-  /** What the rows, the title and the identity of results need, as far as the layer has it. */
+  /** The fields that results need for their rows, title, and ID, if the layer has them. */
   _getOutputFields(): string[] {
     const { popup, objectIdField } = this.currentAttrs.config!
     const inTitle = [...popup.title.matchAll(/\$\{([^{}]+)\}/g)].map(([, name]) => name!)
@@ -272,7 +272,7 @@ export default class SingleTask {
     return !!this.currentAttrs.layerInfo?.fields?.some(({ name }) => name === field)
   }
 
-  /** The layer's description, in which each relationship knows its table. */
+  /** The layer's description. Each relationship includes the name and fields of its table. */
   async _getLayerInfoWithRelationships(url: string, signal?: AbortSignal): Promise<QueriedLayer> {
     const describe = (address: string) => describeRecords(address, { signal })
     const layer = await describe(url)

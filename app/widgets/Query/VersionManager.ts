@@ -16,7 +16,7 @@ export default class VersionManager extends BaseVersionManager<QueryConfig> {
   }
 }
 
-/** Fields that the pop-up doesn't show were listed, too. */
+/** Removes fields that the pop-up doesn't show, which older versions listed, too. */
 function listShownFields(config: QueryConfig): QueryConfig {
   for (const task of config.queries ?? []) {
     task.orderByFields = []

@@ -31,14 +31,14 @@ type Page = 'queryList' | 'queryParams' | 'queryResults'
 const pages: Page[] = ['queryList', 'queryParams', 'queryResults']
 const portion = 100
 
-/** Prepared questions to layers: choose one, answer what it leaves open, and read what was found. */
+/** Lets users select a query that the author has set up, enter the values that it asks for, and browse the results. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-query'
 
   declare config: QueryConfig
   isValidConfig = false
   currentSingleTask: SingleTask | null = null
-  /** What the last run found, unless it was to stay as a layer of the map. */
+  /** The results of the last run, unless they are kept as a layer of the map. */
   tempResultLayer: GraphicsLayer | null = null
   parameters!: FilterParameters
   drawBox!: DrawBox
@@ -52,16 +52,16 @@ export default class Widget extends BaseWidget<typeof texts> {
   private cbxUseMapExtent = this.attached<HTMLInputElement>('cbxUseMapExtent')
   private cbxDrawGraphic = this.attached<HTMLInputElement>('cbxDrawGraphic')
   private cbxOperational = this.attached<HTMLInputElement>('cbxOperational')
-  /** The shape that the last run was limited to; it is there again for the next. */
+  /** The shape that the last run was limited to. It reappears when the user returns to the parameters. */
   private drawn?: Graphic
-  /** A shape that was on the map when the widget was closed. */
+  /** The shape that was on the map when the widget was closed. */
   private waiting?: Graphic
-  /** Runs whose results are to stay as a layer: they go on when the list shows others. */
+  /** Runs whose results are kept as a layer. They continue even if the list shows another run. */
   private lasting = new Map<SingleTask, AbortController>()
-  /** What was found and isn't in the list yet. */
+  /** Results that aren't in the list yet. */
   private unlisted: (() => ResultItem)[] = []
   private selected: ResultItem | null = null
-  /** Tells when the end of the list comes into sight. */
+  /** Loads more results when the end of the list becomes visible. */
   private end = new IntersectionObserver((entries) => {
     if (entries.at(-1)!.isIntersecting) this.readOn()
   })
@@ -88,7 +88,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     this.listen(this.attached('btnBackToList'), 'click', () => this.show('queryList'))
     this.listen(this.attached('btnBackToParams'), 'click', () => {
-      // Only a layer that was to stay is still wanted.
+      // Results that are kept as a layer continue to load.
       if (this.tempResultLayer) this.stopLoading(this.moreNode)
       if (this.drawn) this.drawBox.addGraphic(this.drawn)
       this.show('queryParams')
@@ -98,7 +98,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listTasks()
   }
 
-  /** The results wait for the widget to be opened again, and so does a shape. */
+  /** Hides the results and the drawn shape until the widget opens again. */
   override onClose(): void {
     const [shape] = this.drawBox.drawLayer.graphics
     this.drawBox.reset()
@@ -119,7 +119,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.destroy()
   }
 
-  // The list of tasks
+  // The list of queries
 
   private listTasks(): void {
     this.isValidConfig = isSound(this.config)
@@ -146,7 +146,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.currentSingleTask = task
     for (const other of this.queriesTbody.children)
       other.classList.toggle('kesto-state-active', other === row)
-    // What fails is told below its own query; the others can still be opened.
+    // Show errors below their own query, so that the others can still be opened.
     row.append(this.openingNode)
     void this.load(
       (signal) =>
@@ -174,7 +174,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.parameters.domNode.hidden = !askForValues
     const name = stripHTML(config!.name)
     this.attached('taskName').textContent = this.attached('resultsName').textContent = name
-    // A table lies nowhere.
+    // Tables have no geometry.
     this.cbxUseSpatial.parentElement!.hidden = this.cbxOperational.parentElement!.hidden =
       layerInfo!.type === 'Table'
     this.show('queryParams')
@@ -187,7 +187,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!isDrawn) this.drawBox.reset()
   }
 
-  /** Null for everywhere; undefined when a shape is wanted and none was drawn. */
+  /** Null if the query isn't limited to an area; undefined if the user still has to draw one. */
   private get area(): Geometry | null | undefined {
     if (!this.cbxUseSpatial.checked) return null
     if (this.cbxUseMapExtent.checked) return this.map.extent
@@ -204,7 +204,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       new Message({ text: this.nls.specifySpatialFilterMsg })
       return
     }
-    // Answers to an earlier run count for that one alone.
+    // Each run gets its own state, so that late responses to an earlier one can't change it.
     const { query } = SingleTask.getCleanCurrentAttrsTemplate()
     Object.assign(query, { where, geometry, maxRecordCount: layerInfo!.maxRecordCount || 1000 })
     this.currentSingleTask = new SingleTask(this.map, { ...state, query })
@@ -213,16 +213,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.clearResults()
     this._createQueryResultLayer()
     this.show('queryResults')
-    // A layer that stays has to hold all of them, whether somebody reads the list to its end or not.
+    // A layer that stays on the map needs all results, even if the user doesn't scroll to the end of the list.
     const isLasting = !this.tempResultLayer
     this.read((task, signal) =>
       isLasting ? this.readLasting(task, signal) : task.executeQueryForFirstTime(),
     )
   }
 
-  /** Reads all results. When the list no longer waits for them, they come to the map all the same. */
+  /** Reads all results. If the list no longer waits for them, they are still added to the map. */
   private async readLasting(task: SingleTask, listing: AbortSignal): Promise<QueryResult> {
-    // Somebody tries the same again.
+    // The user may be trying again: cancel the previous attempt.
     this.lasting.get(task)?.abort()
     const run = new AbortController()
     this.lasting.set(task, run)
@@ -259,7 +259,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** In words that help; the service's own go to the console. */
+  /** Throws an error with a message for users. The service's own message goes to the console. */
   private explain(error: unknown): never {
     const { code, httpCode } = error as { code?: unknown; httpCode?: unknown }
     const isRefused = [code, httpCode].some((each) => Number(each) === 403)
@@ -289,7 +289,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (renderer) query.resultLayer.setRenderer(renderer)
   }
 
-  /** The name of a layer that stays, apart from those that earlier runs left. */
+  /** A unique name for a layer of results that stays on the map. */
   _getBestQueryName(queryName: string): string {
     const { queryResult } = this.nls
     const base = queryName ? `${queryName} _${queryResult}` : queryResult
@@ -311,7 +311,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  /** Puts results on the map; each comes back as what makes its item of the list. */
+  /** Adds results to the map, and returns a function for each that creates its list item. */
   private addToLayer({ features, ...related }: QueryResult, task: SingleTask): (() => ResultItem)[] {
     const { config, layerInfo, query } = task.getCurrentAttrs()
     const layer = query.resultLayer!
@@ -325,7 +325,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  /** Adds as many results to the list as somebody may read at once. */
+  /** Adds the next results to the list, but only as many as users can read at once. */
   private list(): void {
     const items = this.unlisted.splice(0, portion).map((makeItem) => makeItem().domNode)
     this.resultsTbody.append(...items)
@@ -341,7 +341,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _onResultsTableClicked({ target }: MouseEvent): void {
     const element = target as HTMLElement
     const node = element.closest<HTMLElement>('.query-result-item')
-    // Links and what folds have clicks of their own, and who marks a text wants to copy it.
+    // Links and collapsible sections handle clicks themselves, and users who select text want to copy it.
     const isOther = element.closest('a, summary') || (!element.closest('button') && String(getSelection()))
     if (node && !isOther) this.select(controlOf(node) as ResultItem)
   }

@@ -3,7 +3,7 @@ import symbolUtils from 'kesto/symbolUtils'
 import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import type { QueryTaskConfig, StoredQuery } from './QueryConfig'
 
-/** A query as it is configured, and where nothing is set, for all that its layer has. */
+/** Completes a query with defaults. Without any settings, it finds all records of its layer. */
 export default function completeQuery(query: StoredQuery, layer: LayerDefinitionJSON): QueryTaskConfig {
   const { displayField, objectIdField, fields = [] } = layer
   const type = symbolTypeOf(layer, query.url)
@@ -20,7 +20,7 @@ export default function completeQuery(query: StoredQuery, layer: LayerDefinition
   }
 }
 
-/** Records of a table lie nowhere; an image service's are the areas that its images cover. */
+/** Records of a table have no geometry. Those of an image service are the areas that its images cover. */
 export function symbolTypeOf({ type, geometryType }: LayerDefinitionJSON, url: string) {
   if (type === 'Table') return null
   if (/\/ImageServer\b/i.test(url)) return 'fill'

@@ -8,18 +8,18 @@ import type { QueriedLayer, QueryResult } from './SingleTask'
 export interface Row {
   label: string
   text: string
-  /** The value as an address that may be followed. */
+  /** The value as a URL, if it is safe to open. */
   address?: string
   isPicture?: boolean
 }
 
 export interface RelatedGroup {
   heading: string
-  /** Worked out when somebody looks: a result may have hundreds. */
+  /** Called only when the user opens the group, because a result may have hundreds of related records. */
   readRecords(): Row[][]
 }
 
-/** What a person reads of a result, in the list and in its pop-up. */
+/** What the list and the pop-up show of a result. */
 export interface Description {
   title: string
   rows: Row[]
@@ -28,7 +28,7 @@ export interface Description {
 
 type Formats = Record<string, ValueFormat | null>
 
-/** Results stand below each other: a field's numbers are all written in one way. */
+/** Formats all numbers of a field the same way, because results are listed below each other. */
 export function formatsOf(results: Graphic[], { fields = [] }: QueriedLayer): Formats {
   const valuesOf = (name: string) => results.map(({ attributes }) => attributes[name])
   return Object.fromEntries(fields.map((field) => [field.name, formatFor(valuesOf(field.name), field)]))

@@ -5,12 +5,12 @@ import type { QueriedLayer } from './SingleTask'
 
 interface Parts {
   name: string
-  /** What its features have of the queried layer's fields. */
+  /** The fields of the queried layer that its features include. */
   outFields: string[]
   renderer: Renderer | null
 }
 
-/** A layer for results that stay in the map: like the one that was queried, but seen at every scale. */
+/** Creates a layer for results that stay on the map. It's like the queried one, but visible at all scales. */
 export default function makeLastingLayer(
   queried: QueriedLayer,
   { name, outFields, renderer }: Parts,

@@ -5,7 +5,7 @@ import { escapeHTML } from 'toolkit/template'
 import type { Description } from './describeResult'
 import { recordsOf, tableOf } from './resultTables'
 
-/** What the map's pop-up says of a result. On a small screen it begins as its title alone. */
+/** The content of a result's pop-up. On small screens, the pop-up shows only its title at first. */
 export default function popupOfResult(map: CorvaneMap, describe: () => Description): InfoTemplate {
   const title = () =>
     map.infoWindow.declaredClass.includes('PopupMobile') ? escapeHTML(describe().title) : ''

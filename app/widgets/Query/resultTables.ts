@@ -1,7 +1,7 @@
 import make from 'toolkit/make'
 import type { RelatedGroup, Row } from './describeResult'
 
-/** Labels and values, one below the other. */
+/** A table with one row for each label and its value. */
 export function tableOf(className: string, rows: Row[], colon = '', withPictures = false): HTMLElement {
   const table = make('table', className)
   for (const row of rows) {
@@ -15,7 +15,7 @@ export function tableOf(className: string, rows: Row[], colon = '', withPictures
   return table
 }
 
-/** Related records with their numbers. */
+/** Numbered tables, one for each related record. */
 export function recordsOf(group: RelatedGroup, colon = ''): HTMLElement[] {
   return group
     .readRecords()

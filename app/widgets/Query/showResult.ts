@@ -6,7 +6,7 @@ import type CorvaneMap from 'corvane/map'
 import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
 
-/** Goes to a result and opens its pop-up there, unless another one was chosen meanwhile. */
+/** Zooms to a result, and opens its pop-up unless the user has moved on to something else in the meantime. */
 export default async function showResult(
   map: CorvaneMap,
   feature: Graphic,

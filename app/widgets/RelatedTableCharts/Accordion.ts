@@ -10,23 +10,23 @@ import ChartLayout from './ChartLayout'
 import type texts from './nls/strings.json'
 import type { ChartEntry } from './RelatedTableChartsConfig'
 
-/** What is known of one chart for a place. */
+/** The data of one chart for the selected location. */
 export interface ChartResult {
   entry: ChartEntry
   selectedFeature?: Graphic
   chartData?: ChartData
-  /** False where there are more records than the service hands out. */
+  /** False if the service has more records than it returns. */
   isWhole?: boolean
-  /** Nobody knows whether there is anything. */
+  /** Whether loading failed, so that it's unknown whether there are any records. */
   hasFailed?: boolean
 }
 
-/** What stays from one place to the next. */
+/** State that is kept when the user selects another location. */
 export interface PanesState {
-  /** "Chart" and the chart's index, for every open pane. */
+  /** The keys of all open panes: "Chart" and the chart's index. */
   openPanels: string[]
   highlightedChartIndex: number
-  /** Of the line beside the highlighted pane's title. */
+  /** The color of the line beside the highlighted pane's title. */
   selectedThemeColor: string
 }
 
@@ -38,13 +38,13 @@ interface Events {
 interface Pane {
   title: HTMLButtonElement
   content: HTMLElement
-  /** None without data. */
+  /** Undefined if there is no data. */
   layout?: ChartLayout
 }
 
 const keyOf = (index: number) => `Chart${index}`
 
-/** A pane for each chart, below each other. The one that was opened last is the one that the map shows. */
+/** A list of collapsible panes, one for each chart. The map shows the highlighted one, which was opened last. */
 export default class Accordion extends Control<Events> {
   #panes: Pane[] = []
 
@@ -60,7 +60,7 @@ export default class Accordion extends Control<Events> {
     const { results, state } = this
     this.#panes = results.map((result, index) => this.makePane(result, index))
     const hasData = (index: number) => !!results[index]?.chartData
-    // Of what was open before, something may be without data here.
+    // Panes that were open before may have no data at this location.
     const isAnyShown = results.some((_, index) => hasData(index) && this.isOpen(index))
     const first = results.findIndex(({ chartData }) => chartData)
     if (!hasData(state.highlightedChartIndex) && !isAnyShown && first >= 0)
@@ -69,7 +69,7 @@ export default class Accordion extends Control<Events> {
     for (const index of results.keys()) if (this.isOpen(index)) this.toggle(index, true)
   }
 
-  /** The pane that the keyboard is in; -1 for none. */
+  /** The index of the pane that has the keyboard focus, or -1. */
   get focusedPane(): number {
     const { activeElement } = document
     return this.#panes.findIndex(
@@ -93,7 +93,7 @@ export default class Accordion extends Control<Events> {
       ariaExpanded: 'false',
       disabled: !chartData,
     })
-    // One element, since blanks beside markup would go between several.
+    // Use a single element, because the button would drop spaces between several.
     title.append(showMarkup(make('span'), heading))
     const content = make('div', 'corvaneCTChartContent corvaneCTHidden')
     row.append(title, content)
@@ -147,7 +147,7 @@ export default class Accordion extends Control<Events> {
     content.classList.toggle('corvaneCTHidden', !isOpen)
     title.classList.toggle('corvaneCTChartSelected', isOpen)
     title.ariaExpanded = String(isOpen)
-    // What nobody opens needn't be drawn.
+    // Draw a chart only when its pane opens for the first time.
     if (isOpen && !layout.started) layout.startup()
     if (isOpen && index === highlightedChartIndex) this.highlight(index)
   }

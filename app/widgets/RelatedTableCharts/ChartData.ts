@@ -1,28 +1,28 @@
 /** One bar or slice. */
 export interface SeriesPoint {
   y: number | null
-  /** What is said of it when it is pointed at. */
+  /** Shown when the user points at the bar or slice. */
   tooltip: string
   text: string
-  /** What it is ordered by. */
+  /** The value to sort by. */
   sortValue?: unknown
   fill?: string
 }
 
 export interface ChartLabel {
-  /** Its place, from 1. */
+  /** The position, starting at 1. */
   value: number
   y: number | null
   text: string
   sortValue?: unknown
 }
 
-/** What a related chart is drawn from. */
+/** The data that a chart of related records is drawn from. */
 export default interface ChartData {
   chartSeries: SeriesPoint[]
   chartLabels: ChartLabel[]
-  /** One colour for all. */
+  /** A single color for all bars or slices. */
   fill?: string
-  /** The palette to take colours from. */
+  /** The palette to take colors from. */
   selectedTheme?: string[]
 }

@@ -10,14 +10,14 @@ import type { ChartConfig, LayerDetails } from './RelatedTableChartsConfig'
 import { noField } from './RelatedTableChartsConfig'
 import './css/layout.css'
 
-/** What one chart is drawn from. */
+/** The settings and data of one chart. */
 export interface LayoutConfig {
   chartConfig: ChartConfig
   chartData: ChartData
   layerDetails?: LayerDetails
-  /** Whose records are shown; its values stand in the chart's texts. */
+  /** The feature whose related records are shown. Its values replace the tokens in the chart's texts. */
   selectedFeature?: Graphic
-  /** Leaves the texts as they are configured. */
+  /** Whether to show texts as configured, without replacing tokens. */
   isPreview?: boolean
 }
 
@@ -30,9 +30,9 @@ const template = `
   </div>
 </div>`
 
-/** Pixels for each bar. */
+/** The height of each bar, in pixels. */
 const barRoom = 30
-/** Of more than these, so many are seen at once, and the chart scrolls. */
+/** If there are more than `mostBars`, the chart scrolls and shows `barsInView` at a time. */
 const mostBars = 100
 const barsInView = 16
 
@@ -69,7 +69,7 @@ export default class ChartLayout extends Control {
     node.hidden = !markup
   }
 
-  /** The text with the values of the place that the chart is for. */
+  /** Replaces tokens in the text with the selected feature's values. */
   private complete(text: string, write?: typeof escapeWithin): string {
     const { selectedFeature, layerDetails } = this.config
     return fillTokens(text, selectedFeature?.attributes ?? {}, layerDetails?.polygonLayerInfo.fields, write)

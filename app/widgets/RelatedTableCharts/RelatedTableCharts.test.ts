@@ -27,7 +27,7 @@ test.each([
   ['{ZERO} of {BIG}', '0 of 12,000'],
   ['{NAME}} and {NAME', 'Downtown} and {NAME'],
   ['{a {NAME}', '{a Downtown'],
-])('the text "%s" becomes "%s"', (text, filled) => {
+])('with its tokens replaced, the text "%s" becomes "%s"', (text, filled) => {
   const attributes = { NAME: 'Downtown', EMPTY: null, ZERO: 0, BIG: 12_000 }
   expect(fillTokens(text, attributes, [])).toBe(filled)
 })
@@ -42,7 +42,7 @@ function dataOf(chartConfig: Partial<ChartConfig>, values: [unknown, unknown][],
   )
 }
 
-test('bars stand in the order of their labels, without labels as they came', () => {
+test('bars are sorted by label, or keep their order if there are no labels', () => {
   const textsOf = (values: unknown[], type?: string) => {
     const pairs = values.map((value): [unknown, unknown] => [value, 1])
     return dataOf({ labelField: 'LABEL' }, pairs, type).chartLabels.map(
@@ -63,7 +63,7 @@ test('bars stand in the order of their labels, without labels as they came', () 
   ])
 })
 
-test('a chart has one colour, those of a theme, or one for each value', () => {
+test('a chart has a single color, the colors of a theme, or a color for each value', () => {
   const values: [unknown, unknown][] = [
     ['a', 1],
     ['toString', 2],
@@ -81,7 +81,7 @@ test.each([
   [0, 130],
   [5, 250],
   [6, 180],
-])('%i bars are %i pixels high', (count, height) => {
+])('a chart with %i bars is %i pixels high', (count, height) => {
   const chartData = dataOf({}, Array(count).fill(['', 1]))
   const layout = new ChartLayout(nls, { chartConfig: { sectionTitle: '', chartType: 'BarChart' }, chartData })
   layout.startup()
@@ -91,7 +91,7 @@ test.each([
   layout.destroy()
 })
 
-test('texts keep their markup, and values of the place become none', () => {
+test('texts keep their HTML, but inserted values are escaped', () => {
   const selectedFeature = { attributes: { NAME: '<img src=x> & Co' } } as unknown as never
   const chartConfig = {
     sectionTitle: '',
@@ -135,7 +135,7 @@ function toMercator({ x, y }: Point): Point {
 
 const title = () => document.querySelector('.corvaneCTLayoutHeaderTitle')?.textContent
 
-test('a click shows the charts of the district there, its address, and the district', async () => {
+test('a click shows the address of the location, and the charts of the district there', async () => {
   const widget = await open()
   const { map } = widget
   click(map, places.haymarket)
@@ -145,7 +145,7 @@ test('a click shows the charts of the district there, its address, and the distr
   await expect.element(opened).toHaveAttribute('aria-expanded', 'true')
   expect((opened.element() as HTMLElement).style.borderColor).toBe('rgb(0, 95, 162)')
 
-  // The keyboard opens another; both stay open for the next place.
+  // Open another chart with the keyboard. Both stay open for the next location.
   page.getByRole('button', { name: 'Votes in 2025' }).element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('How Haymarket voted')).toBeVisible()
@@ -158,10 +158,10 @@ test('a click shows the charts of the district there, its address, and the distr
   expect(title()).toBeUndefined()
 })
 
-test('the latest place counts, however late the charts of an earlier one come', async () => {
+test('charts of an earlier location that load late are ignored', async () => {
   const slow = structuredClone(charts.slice(0, 1))
   const info = slow[0]!.layerDetails.polygonLayerInfo
-  // Late are the layer's description, the question about the field, and the records of Haymarket.
+  // This delays the layer's description, the query at the field, and the records of Haymarket.
   info.url = `${services}/switch/late:1201,0,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open({ charts: slow })
   const fetched = vi.spyOn(window, 'fetch')
@@ -175,7 +175,7 @@ test('the latest place counts, however late the charts of an earlier one come', 
   expect(title()).toBe('Budget of Downtown')
 })
 
-test('what fails says so, and can be tried again', async () => {
+test('a chart that fails to load shows an error, and can be tried again', async () => {
   const [good, bad] = structuredClone(charts)
   bad!.layerDetails.polygonLayerInfo.url = `${services}/switch/error:500/server/rest/services/Districts/MapServer/0`
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
@@ -192,7 +192,7 @@ test('what fails says so, and can be tried again', async () => {
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
 })
 
-test('only the layer of the chart that is looked at shows, and closing gives the map back', async () => {
+test('the map shows only the layer of the open chart, and closing the widget restores the map', async () => {
   const map = await openWebMap('districts')
   const land = map.getLayer('land') as unknown as { visibleLayers: number[] }
   const streets = structuredClone(charts[0]!)
@@ -206,7 +206,7 @@ test('only the layer of the chart that is looked at shows, and closing gives the
   await expect.poll(title).toBe('Budget of Downtown')
   const shown = () => land.visibleLayers.filter((id) => id >= 0)
   await expect.poll(shown).toEqual([])
-  // An empty list would show the usual ones.
+  // An empty list would show the default layers.
   expect(land.visibleLayers.length).toBeGreaterThan(0)
   widget.onClose()
   expect(shown()).toEqual([4])
@@ -220,14 +220,14 @@ test('only the layer of the chart that is looked at shows, and closing gives the
   await expect.poll(shown).toEqual([])
 })
 
-test('somebody searches a district by its name, and late suggestions take nothing away', async () => {
+test('a district can be found by name, and late suggestions don’t remove its charts', async () => {
   const widget = await open()
   const search = widget.finder.searchBox!.search
   expect(search.sources.map(({ name }) => name)).toEqual(['World', 'Districts - Districts'])
   search.activeSourceIndex = 1
   await userEvent.fill(search.inputNode, 'North Bottoms')
   await userEvent.keyboard('{Enter}')
-  // Its middle lies in another district.
+  // The center of this district is in another one.
   await expect.poll(title).toBe('Budget of North Bottoms')
   search.emit('suggest-results', {})
   expect(title()).toBe('Budget of North Bottoms')
@@ -235,22 +235,22 @@ test('somebody searches a district by its name, and late suggestions take nothin
   await expect.poll(title).toBeUndefined()
 })
 
-test('charts are read again at times, as long as the widget is open', async () => {
+test('charts are refreshed regularly while the widget is open', async () => {
   const related = () =>
     performance.getEntriesByType('resource').filter(({ name }) => name.includes('queryRelatedRecords')).length
   performance.clearResourceTimings()
-  // A third of a second.
+  // The interval is in minutes: this is a third of a second.
   const widget = await open({ charts: [charts[0]], generalSettings: { refreshInterval: 0.005 } })
   click(widget.map, places.downtown)
   await expect.poll(related).toBeGreaterThan(2)
   expect(title()).toBe('Budget of Downtown')
   widget.onClose()
   const countLater = () => new Promise<number>((resolve) => setTimeout(() => resolve(related()), 700))
-  // What was under way may still end.
+  // Requests in progress may still finish.
   await expect.poll(async () => (await countLater()) - (await countLater())).toBe(0)
 })
 
-test('a refresh keeps the focus; after one that found nothing the next place is shown', async () => {
+test('a refresh keeps the focus, and a new location gets its charts after a refresh that found nothing', async () => {
   const bold = structuredClone(charts.slice(0, 1))
   bold[0]!.chartConfig.sectionTitle = 'Budget <b>by</b> year'
   const widget = await open({ charts: bold })
@@ -258,7 +258,7 @@ test('a refresh keeps the focus; after one that found nothing the next place is 
   click(widget.map, places.downtown)
   await expect.poll(title).toBe('Budget of Downtown')
   const pane = () => page.getByRole('button', { name: 'Budget by year' }).element() as HTMLElement
-  // Blanks beside markup would go between several elements.
+  // The button would drop spaces between several elements.
   expect(pane().children).toHaveLength(1)
   pane().focus()
   const before = pane()
@@ -275,12 +275,12 @@ test('a refresh keeps the focus; after one that found nothing the next place is 
   expect(pane().className).toContain('corvaneCTChartHighlighted')
 })
 
-test('without a chart the widget says so', async () => {
+test('a message appears if no charts are configured', async () => {
   await open({ charts: [] })
   await expect.element(page.getByText('No preconfigured charts are available')).toBeVisible()
 })
 
-test('a chart that says no more than what it is of has bars, as its settings page shows it', async () => {
+test('a chart without settings is a bar chart, both in the widget and on its settings page', async () => {
   const [{ layerDetails }] = charts as [ChartEntry]
   const { map } = await open({ charts: [{ layerDetails, chartConfig: { chartType: '' } }] })
   click(map, places.downtown)

@@ -2,22 +2,21 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 import type { WebMapDetails } from 'kesto/places/layerDetails'
 
-/** What the widget's configuration holds. */
 export default interface RelatedTableChartsConfig {
   charts?: ChartEntry[]
   generalSettings?: GeneralSettings
-  /** Any true value has the world's geocoder search in the current extent. */
+  /** If set, the world geocoder searches in the map's current extent. */
   searchExtent?: unknown
 }
 
 export interface GeneralSettings {
-  /** Of the place that the charts are for; null for the usual one. */
+  /** The symbol of the selected location, or null for the default one. */
   symbol?: { graphicLocationSymbol?: SymbolJSON | null }
-  /** Minutes, 0 for never. */
+  /** In minutes. 0 turns refreshing off. */
   refreshInterval?: number
 }
 
-/** One chart: whose records of which table it shows, and how. */
+/** One chart: the layer, its related table, and how the records are shown. */
 export interface ChartEntry {
   layerDetails: LayerDetails
   chartConfig: ChartConfig
@@ -29,10 +28,10 @@ export interface LayerDetails {
 }
 
 interface DescribedLayer extends WebMapDetails {
-  /** In the map's layer model. */
+  /** The ID in the map's layer model. */
   id?: string
   url?: string
-  /** The address of the service, with a slash at its end. */
+  /** The URL of the service, with a slash at the end. */
   baseURL?: string
   layerId?: number | string
   fields?: FieldJSON[]
@@ -59,7 +58,7 @@ export interface ChartConfig {
   labelYAxis?: string
 }
 
-/** Stands for no field in lists and configurations. */
+/** Means "no field" in lists and configurations. */
 export const noField = 'corvaneCTEmptyOption'
 
 export const colorTypes = {
@@ -75,6 +74,6 @@ export type ChartColor =
 
 export interface FieldColors {
   layerField: string
-  /** By the values as texts. */
+  /** Colors by the field's values, converted to text. */
   layerFieldValues: Record<string, string>
 }

@@ -25,10 +25,10 @@ import type texts from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
 import type { ChartEntry, PolygonLayerInfo } from './RelatedTableChartsConfig'
 
-/** How much larger than a chart's feature the view of the map is. */
+/** How much larger than a chart's feature the map's view should be. */
 const expand = 1.5
 
-/** Charts what tables hold for the area around a place, and shows that area. */
+/** Shows charts of the records that are related to the feature at a location, and marks that feature on the map. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-RelatedTableCharts'
 
@@ -42,9 +42,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   private marks = new GraphicsLayer()
   private results: ChartResult[] = []
   private panes: PanesState = { openPanels: [], highlightedChartIndex: 0, selectedThemeColor: '#000000' }
-  /** Ends what is asked beside the charts of a place. */
+  /** Cancels a refresh in progress. */
   private asking = new AbortController()
-  /** What the widget takes of the map while it is open. */
+  /** Stops refreshing, and removes the markers from the map. Null while the widget is closed. */
   private taken: Handle | null = null
 
   private errorNode = this.attached('errorNode')
@@ -53,7 +53,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
-    // Whoever has used another tool on the map goes on here with the next click.
+    // After the user has used another tool on the map, a click on the widget gives map clicks back to it.
     this.listen(this.domNode, 'click', () => this.finder?.take())
     void styleColor(this.appConfig).then((color) => {
       this.panes.selectedThemeColor = color
@@ -87,7 +87,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.taken = handles(this.refreshRegularly(), { remove: () => map.removeLayer(marks) })
     if (!this.finder.place) return
     if (this.accordionPanel) this.showOnMap(this.panes.highlightedChartIndex)
-    // It was closed before the charts came.
+    // The widget was closed before the charts had loaded.
     else void this._loadFeatures(this.finder.place)
   }
 
@@ -104,9 +104,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.taken = null
   }
 
-  // What there is to chart
+  // Configured charts
 
-  /** The web map knows best what its layers are called and show. */
+  /** Stored titles and filters of layers may be out of date, so use those of the web map. */
   private _updateConfig(): void {
     this.charts = chartsOnMap(this.map, this.config.charts ?? []).map(({ layerDetails, chartConfig }) => {
       return { layerDetails, chartConfig: completeChart(layerDetails, chartConfig) }
@@ -119,7 +119,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  // Where
+  // Location
 
   _initWorkflow(place: Graphic, source?: SearchSource | null): void {
     if (source) this._updateOpenPanels(source.featureLayer?.url)
@@ -128,7 +128,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this._loadFeatures(place)
   }
 
-  /** Who searched in the layer of a chart wants to see that chart. */
+  /** If the user has searched in a chart's layer, highlights a chart of that layer. */
   private _updateOpenPanels(url: string | null | undefined): void {
     const isOfLayer = (entry: ChartEntry) => isSameAddress(entry.layerDetails.polygonLayerInfo.url, url)
     const current = this.charts[this.panes.highlightedChartIndex]
@@ -150,13 +150,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.layers.some(Boolean)) this.tell('')
   }
 
-  /** What was asked beside the charts counts no more. */
+  /** Cancels a refresh in progress. */
   private askAnew(): void {
     this.asking.abort()
     this.asking = new AbortController()
   }
 
-  // The charts of a place
+  // The charts of a location
 
   _loadFeatures({ geometry }: Graphic): Promise<void> {
     if (!geometry || !this.layers.some(Boolean)) return Promise.resolve()
@@ -188,7 +188,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return Promise.all(this.charts.map((entry, index) => this.readChart(entry, index, place, signal)))
   }
 
-  /** Never fails: the other charts don't wait for it. */
+  /** Never rejects, so that the other charts appear even if this one fails. */
   private async readChart(
     entry: ChartEntry,
     index: number,
@@ -226,7 +226,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.accordionPanel.on('try-again', () => this.finder.place && void this._loadFeatures(this.finder.place))
   }
 
-  /** The layer and the feature that a chart is of. */
+  /** Shows a chart's layer and feature on the map. */
   private showOnMap(index: number, goesThere = false): void {
     const { marks } = this
     const { entry, selectedFeature } = this.results[index] ?? {}
@@ -239,7 +239,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._highlightSelectedLocation()
   }
 
-  /** Of the charts' layers, the one that is looked at. */
+  /** Shows only the highlighted chart's layer, and hides those of the other charts. */
   private async showOnly(index: number): Promise<void> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
     if (!this.taken || index !== this.panes.highlightedChartIndex) return
@@ -248,7 +248,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const info of layers) if (info) this.layersOnMap.set(info, info === layers[index])
   }
 
-  /** A single place is shown at the scale that the map has. */
+  /** Moves the map to a location or feature. For a point, the scale stays the same. */
   private goTo(target: Geometry | Graphic): void {
     const { map } = this
     goTo(map, target, { scale: Number.POSITIVE_INFINITY, expand }).catch((error) => {
@@ -268,7 +268,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.marks.add(new Graphic(geometry, featureSymbol(geometry, this.panes.selectedThemeColor)))
   }
 
-  /** Reads the charts of the same place again; what doesn't answer stays as it is. */
+  /** Reloads the charts of the current location regularly. A chart that fails to load stays as it is. */
   private refreshRegularly(): Handle {
     const minutes = Number(this.config.generalSettings?.refreshInterval) || 0
     return minutes > 0 ? repeat(minutes * 60_000, () => void this.refresh()) : handles()
@@ -283,7 +283,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._initAccordionPane(false)
   }
 
-  /** Either a note is shown or the charts. */
+  /** Hides the charts, and shows a text instead, if there is one. */
   private tell(text: string): void {
     this.errorNode.textContent = text
     this.errorNode.classList.toggle('corvaneCTHidden', !text)

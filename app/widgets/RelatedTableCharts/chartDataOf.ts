@@ -12,10 +12,10 @@ import {
   noField,
 } from './RelatedTableChartsConfig'
 
-/** For values that nobody chose a colour for. */
+/** The color of values for which none is configured. */
 const unlistedColor = '#9aa3ad'
 
-/** Bars or slices of related records: in the order of their labels, or without labels as they came. */
+/** Converts related records to bars or slices, sorted by label. Without labels, they keep their order. */
 export default function chartDataOf(entry: ChartEntry, records: { attributes: Attributes }[]): ChartData {
   const { chartConfig, layerDetails } = withLayerFieldNames(entry, Object.keys(records[0]?.attributes ?? {}))
   const { dataSeriesField = '', labelField = noField, chartColor } = chartConfig
@@ -65,14 +65,14 @@ function numberOf(value: unknown): number | null {
   return Number.isFinite(number) ? number : null
 }
 
-/** Days alone tell dates apart that all have the same time of the day. */
+/** Leaves out the time if it's the same for all dates. */
 function dateWriter(values: unknown[]): (value: unknown) => string {
   const times = values.filter((value) => value !== '').map((value) => new Date(Number(value)))
   const isDaily = new Set(times.map((time) => time.getHours() * 60 + time.getMinutes())).size < 2
   return (value) => dateText(value, isDaily ? 'shortDate' : 'shortDateShortTime')
 }
 
-/** Numbers by size, texts by the alphabet, and at the end what is missing. */
+/** Sorts numbers by value, texts alphabetically, and missing values last. */
 function compare(a: unknown, b: unknown): number {
   if (a === '' || b === '') return Number(a === '') - Number(b === '')
   if (typeof a === 'number' && typeof b === 'number') return a - b

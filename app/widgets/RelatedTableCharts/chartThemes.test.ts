@@ -3,7 +3,7 @@ import chartThemes from './chartThemes'
 
 type Triple = [number, number, number]
 
-/** What somebody sees of the red, green and blue light that a screen sends. */
+/** How people with and without color blindness see the red, green, and blue light of a screen. */
 const sights: Record<string, Triple[]> = {
   'all colours': [
     [1, 0, 0],
@@ -25,7 +25,7 @@ const sights: Record<string, Triple[]> = {
 const times = (matrix: Triple[], [a, b, c]: Triple) =>
   matrix.map(([x, y, z]) => x * a + y * b + z * c) as Triple
 
-/** In a space where equal distances look equally different; 0.02 can just be seen. */
+/** Converts a color to a space where equal distances look equally different. 0.02 is just visible. */
 function lookOf(color: string, sight = sights['all colours']!): Triple {
   const light = [1, 3, 5].map((at) => {
     const part = Number.parseInt(color.slice(at, at + 2), 16) / 255
@@ -52,24 +52,24 @@ function lookOf(color: string, sight = sights['all colours']!): Triple {
 
 const distance = (a: Triple, b: Triple) => Math.hypot(...a.map((part, index) => part - b[index]!))
 
-test('the distances are those that eyes see', () => {
+test('calculated distances match how different colors look', () => {
   expect(distance(lookOf('#ffffff'), lookOf('#000000'))).toBeCloseTo(1)
   const [red, green] = ['#c0504d', '#6b8e23']
   expect(distance(lookOf(red), lookOf(green))).toBeGreaterThan(0.2)
   expect(distance(lookOf(red, sights['no green']), lookOf(green, sights['no green']))).toBeLessThan(0.1)
 })
 
-test.each(Object.keys(sights))('neighbours differ for who sees %s', (sight) => {
+test.each(Object.keys(sights))('neighboring colors look different to people who see %s', (sight) => {
   const alike = chartThemes.flatMap(({ themeName, colors }) => {
     const looks = colors.map((color) => lookOf(color, sights[sight]))
     const pairs = looks.map((look, index) => distance(look, looks[(index + 1) % looks.length]!))
-    // Many pies have five slices.
+    // Many pies have five slices, so the fifth color is next to the first.
     return [...pairs, distance(looks[4]!, looks[0]!) + 0.03].some((apart) => apart < 0.1) ? themeName : []
   })
   expect(alike).toEqual([])
 })
 
-test('28 themes look different, as pies and as bars of one colour', () => {
+test('all 28 themes look different, both in pies and in bars of a single color', () => {
   expect(chartThemes).toHaveLength(28)
   const alike = chartThemes.flatMap((one, index) =>
     chartThemes.slice(index + 1).flatMap((other) => {

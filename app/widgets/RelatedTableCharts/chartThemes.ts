@@ -1,14 +1,14 @@
-/** A palette for charts. */
+/** A color palette for charts. */
 export interface ChartTheme {
   themeName: string
-  /** What a configuration keeps beside the name. */
+  /** Stored in configurations, along with the name. */
   className: string
   colors: string[]
 }
 
 /**
- * Neighbours in each palette, and in a pie also the last of the first five and the first, can be told apart by
- * somebody who sees no red or no green, too.
+ * Neighboring colors are easy to tell apart, even for people who see no red or no green. This includes the fifth and
+ * the first color, which are neighbors in a pie with five slices.
  */
 const palettes: Record<string, string> = {
   Adobebricks: '#902a2a #e0a878 #6e3524 #d2744a #ceb49e #9c664d',
@@ -41,7 +41,7 @@ const palettes: Record<string, string> = {
   'PlotKit.red': '#e05b47 #f5a5a0 #94191f #ee6f6a #fac9c4 #b33a44',
 }
 
-/** The themes that a chart's colours can be chosen from, in the order in which they are offered. */
+/** The color themes for charts, in the order in which the settings page lists them. */
 const chartThemes: ChartTheme[] = Object.entries(palettes).map(([themeName, colors]) => ({
   themeName,
   className: `widgets/RelatedTableCharts/themes/${themeName.replace('.', '/')}`,
@@ -50,7 +50,7 @@ const chartThemes: ChartTheme[] = Object.entries(palettes).map(([themeName, colo
 
 export default chartThemes
 
-/** Nothing for a name that no theme has. */
+/** Returns undefined if there is no theme with this name. */
 export function colorsOfTheme(name: string | undefined): string[] | undefined {
   return chartThemes.find(({ themeName }) => themeName === name)?.colors
 }

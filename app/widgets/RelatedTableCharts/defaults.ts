@@ -9,7 +9,7 @@ export function isNumeric({ type }: Pick<FieldJSON, 'type'>): boolean {
   return numericTypes.includes(type)
 }
 
-/** How a chart is shown: as it is configured, and in the usual way where nothing is set. */
+/** Completes a chart's settings with defaults for missing and empty ones. */
 export default function completeChart(
   { polygonLayerInfo, relatedLayerInfo }: LayerDetails,
   config: Partial<ChartConfig> = {},

@@ -3,8 +3,8 @@ import fieldText, { type DescribedFields } from 'corvane/layers/fieldText'
 import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 
 /**
- * A text with the values of a feature in the place of its "{FIELD}" tokens; what the feature doesn't have leaves
- * nothing, and a brace that opens no token stays. `write` makes what stands in the text of a value.
+ * Replaces "{FIELD}" tokens in a text with a feature's values. Tokens without a value are removed, and braces that
+ * don't enclose a token stay. `write` converts each value for its position in the text, such as by escaping it.
  */
 export default function fillTokens(
   text: string,

@@ -7,14 +7,14 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 
-/** Of the place that somebody chose: as it is configured, else a dot that shows on every ground. */
+/** The symbol of the selected location: the configured one, or a dot that is visible on any basemap. */
 export function locationSymbol(configured: SymbolJSON | null | undefined): MapSymbol | null {
   return configured
     ? fromJson(configured)
     : new SimpleMarkerSymbol('circle', 14, new SimpleLineSymbol('solid', '#ffffff', 2.5), '#d6336c')
 }
 
-/** Of the feature whose records are charted. */
+/** The symbol of the feature whose records are charted. */
 export function featureSymbol({ type }: Geometry, color: string): MapSymbol {
   const line = new SimpleLineSymbol('solid', color, 3)
   if (type === 'polyline') return line

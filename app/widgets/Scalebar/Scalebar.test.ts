@@ -8,9 +8,12 @@ test.each([
   [{ scalebarUnit: 'metric', scalebarStyle: '' }, 'metric', 'line'],
   [{ scalebarUnit: '', scalebarStyle: 'ruler' }, 'english', 'ruler'],
   [undefined, 'english', 'line'],
-])('%j stays what it is when the settings are left as they are', async (scalebar, unit, style) => {
-  vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('english')
-  const page = await openSetting<Setting>('Scalebar', { config: { scalebar } })
-  await vi.waitUntil(() => page.selectUnit)
-  expect(saved(page)).toEqual({ scalebar: { scalebarUnit: unit, scalebarStyle: style } })
-})
+])(
+  'opening and saving the settings %j stores the unit and style that the widget uses',
+  async (scalebar, unit, style) => {
+    vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('english')
+    const page = await openSetting<Setting>('Scalebar', { config: { scalebar } })
+    await vi.waitUntil(() => page.selectUnit)
+    expect(saved(page)).toEqual({ scalebar: { scalebarUnit: unit, scalebarStyle: style } })
+  },
+)

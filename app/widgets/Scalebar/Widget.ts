@@ -4,7 +4,7 @@ import portalUtils from 'kesto/portalUtils'
 import room from 'kesto/room'
 import type texts from './nls/strings.json'
 
-/** A scale bar in the units that are configured, else in those of the user or the portal. */
+/** A scale bar in the configured units, or else in those of the user or the portal. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-scalebar'
 
@@ -24,7 +24,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.scalebar = null
   }
 
-  /** In another place the bar stands for another distance. */
+  /** The distance that the bar shows depends on its position on the map. */
   override resize(): void {
     this.scalebar?.show()
   }
@@ -37,13 +37,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async showScalebar(): Promise<void> {
     const configured = (this.config['scalebar'] ?? {}) as ScalebarOptions
     const scalebarUnit = configured.scalebarUnit || (await this.findUnit())
-    // Closed, or closed and opened again, while the portal was asked.
+    // The widget was closed, or closed and opened again, while the portal responded.
     if (this.state === 'closed' || this.destroyed || this.scalebar) return
     const scalebarStyle = configured.scalebarStyle || 'line'
     const options = { ...configured, map: this.map, scalebarUnit, scalebarStyle }
     this.scalebar = new Scalebar(options, this.domNode)
     const { classList } = this.scalebar.domNode
-    // It stands where the widget does, and no longer in a corner of its own.
+    // The bar is positioned with the widget, not in a corner of the map.
     classList.remove('corvaneScalebar')
     classList.toggle('ruler-style', scalebarStyle === 'ruler')
   }

@@ -9,7 +9,7 @@ import { defaults } from './SearchConfig'
 
 interface Events {
   choose: [result: SearchResult]
-  /** The user wants to search once more, after some sources didn't answer. */
+  /** The user wants to search again, because some sources didn't respond. */
   again: []
   /** Escape was pressed. */
   leave: []
@@ -23,7 +23,9 @@ const template = `
 
 const items = '[role=menuitem]'
 
-/** What the last search found, to go on from one result to the next; it folds up to a line. */
+/**
+ * Lists the results of the last search, so that the user can go from one to the next. It collapses to a single line.
+ */
 export default class ResultsMenu extends Control<Events> {
   #line = this.attached('lineNode')
   #menu = this.attached('menuNode')
@@ -46,7 +48,7 @@ export default class ResultsMenu extends Control<Events> {
     })
   }
 
-  /** Lists what was found; closed when that is nothing. */
+  /** Lists the results. Without any, the menu stays hidden. */
   fill(answer: SearchAnswer, sources: SearchSource[]): void {
     const { results, errors, value, activeSourceIndex } = answer
     this.clear()
@@ -91,7 +93,7 @@ export default class ResultsMenu extends Control<Events> {
     this.#line.hidden = !isFolded
   }
 
-  /** Marks the chosen result; none for one that isn't listed. */
+  /** Highlights the selected result, or none if it isn't listed. */
   mark(result: SearchResult | null, sourceIndex?: SourceIndex): void {
     const index = result ? (this.#answer?.results?.[sourceIndex as number]?.indexOf(result) ?? -1) : -1
     for (const item of this.#menu.querySelectorAll<HTMLElement>(items)) {

@@ -66,7 +66,7 @@ test.each([
     { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 0 }] },
     { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 6 }] },
   ],
-])('a configuration with %s is brought up to date', (_, version, config, expected) => {
+])('a configuration with %s is upgraded', (_, version, config, expected) => {
   const manager = new VersionManager()
   const stored = version ?? manager.versionOf(config as SearchConfig)
   expect(manager.upgrade(config as SearchConfig, stored, '2.0')).toMatchObject(expected)
@@ -81,11 +81,11 @@ test.each([
     { top: 700, bottom: 740 },
     { isAbove: true, height: 688 },
   ],
-])('a menu finds its room beside %o', (box, room) => {
+])('a menu next to the box %o opens where it has enough room', (box, room) => {
   expect(roomAround(box, { top: 0, bottom: 800 })).toEqual(room)
 })
 
-it('searches what the web map and the portal name when nothing is configured', async () => {
+it('searches the sources of the web map and the portal if none are configured', async () => {
   const { searchControl: control } = await open({})
   expect(control!.sources.map(({ name }) => name)).toEqual(['States', 'World'])
   expect(control!.sources[0]).toMatchObject({ searchFields: ['NAME'], placeholder: 'Find a state' })
@@ -95,7 +95,7 @@ it('searches what the web map and the portal name when nothing is configured', a
   expect(upgraded.searchControl!.sources.map(({ name }) => name)).toEqual(['States', 'Places'])
 })
 
-it('calls a source what its service is called, and shows no pop-up of another layer that has its id', async () => {
+it('names a source after its service, and doesn’t use the pop-up of another layer with the same ID', async () => {
   const sources = [
     { type: 'query', url: states, layerId: 'cities_0' } as const,
     { type: 'locator', url: world } as const,
@@ -105,7 +105,7 @@ it('calls a source what its service is called, and shows no pop-up of another la
   expect(searchControl!.sources[0]!.infoTemplate).toMatchObject({ info: { title: 'States: {NAME}' } })
 })
 
-it('lists what was found by source, and goes from one result to the next', async () => {
+it('lists results by source, and lets the user go from one to the next', async () => {
   const gone = { ...places, url: `${server}/Nowhere/GeocodeServer`, name: 'Gone' }
   const widget = await open({ sources: [places, { ...records, maxResults: 2 }, gone] })
   const { searchControl: control, map, results } = widget
@@ -124,9 +124,9 @@ it('lists what was found by source, and goes from one result to the next', async
   expect(textsOf(widget, '.result-item-selected')).toEqual([name])
   const popup = map.infoWindow.domNode
   await vi.waitUntil(() => !popup.hidden && popup.textContent!.includes(name))
-  // All that is known of it, as a person reads it.
+  // The pop-up lists all attributes, formatted for users.
   expect(popup.textContent).toMatch(/States: New .*Towns\d/s)
-  // What lies in it stays to be seen.
+  // The fill is transparent, so that the map below it stays visible.
   expect((control!.highlightGraphic!.symbol as SimpleFillSymbol).color!.a).toBeLessThan(0.3)
 
   map.infoWindow.hide()
@@ -141,7 +141,7 @@ it('lists what was found by source, and goes from one result to the next', async
   expect(textsOf(widget, items)).toEqual([])
 })
 
-it('searches the rest when a source is silent, and says so', async () => {
+it('searches the other sources if one doesn’t respond, and says which one', async () => {
   const widget = await open({ sources: [silent, records] })
   expect(widget.searchControl!.sources).toHaveLength(1)
   expect(textsOf(widget, '.notice')[0]).toContain('Nowhere')
@@ -152,7 +152,7 @@ it('searches the rest when a source is silent, and says so', async () => {
 it.each([
   ['as soon as it answers', false],
   ['though it has failed', true],
-])('searches a late source %s', async (_, fails) => {
+])('searches a slow source %s', async (_, fails) => {
   const map = await openMap()
   const { fetch } = window
   let answer = () => {}
@@ -190,7 +190,7 @@ async function openPage(config: SearchConfig): Promise<Setting> {
 const button = (page: Setting, row: number, action: string) =>
   page.sourceList.getRows()[row]!.querySelector(`[data-action=${action}]`)!
 
-it('keeps every source as it was, in the order that the list has', async () => {
+it('saves every source unchanged, in the order of the list', async () => {
   const old = { ...places, url: `${server}/Nowhere/GeocodeServer`, name: 'Old', sourceCountry: 'FI' }
   const page = await openPage({ sources: [silent, records, old], upgradeFromGeocoder: false, more: 1 })
   await vi.waitUntil(() => page.domNode.textContent!.includes('is invalid or inaccessible'))
@@ -201,12 +201,12 @@ it('keeps every source as it was, in the order that the list has', async () => {
   expect(saved.sources).toEqual([records, expect.objectContaining(silent), old])
   expect(page.getConfig()).toEqual(saved)
 
-  // What doesn't answer can be left.
+  // The user can leave a source that doesn't respond.
   await userEvent.click(page.sourceList.getRows()[0]!)
   const name = page.domNode.querySelector<HTMLInputElement>('.source [aria-label=Name]')!
   await vi.waitUntil(() => !name.disabled)
   expect(name.value).toBe('States')
-  // A name is needed before another one opens.
+  // A source needs a name before the user can open another one.
   await userEvent.clear(name)
   await userEvent.click(page.sourceList.getRows()[2]!)
   expect(page.sourceList.selectedRow).toBe(page.sourceList.getRows()[0])
@@ -220,7 +220,7 @@ it('keeps every source as it was, in the order that the list has', async () => {
   ])
 })
 
-test('on the map it has a width, whatever its place says', async () => {
+test('the widget gets a default width on the map if its position doesn’t specify one', async () => {
   const widget = await open({})
   widget.isOnScreen = true
   const widthAt = (position: Position) => {

@@ -1,9 +1,9 @@
 type Source = {
   url: string
   name?: string
-  /** What the empty box says while the source is searched. */
+  /** Shown in the empty search box while only this source is searched. */
   placeholder?: string
-  /** The scale to see a single place at. */
+  /** The scale at which to show a single point. */
   zoomScale?: number
   maxSuggestions?: number
   maxResults?: number
@@ -13,7 +13,7 @@ type Source = {
 /** A geocoding service. */
 export type LocatorSource = Source & {
   type: 'locator'
-  /** The field that takes a whole address. */
+  /** The field that accepts a complete address. */
   singleLineFieldName?: string
   countryCode?: string
 }
@@ -21,9 +21,9 @@ export type LocatorSource = Source & {
 /** The records of a layer. */
 export type LayerSource = Source & {
   type: 'query'
-  /** Of its entry in the map's layer model; none for a layer that was found by its address. */
+  /** The ID in the map's layer model, or null if the layer was selected by its URL. */
   layerId?: string | null
-  /** Without any, all that can be read are searched. */
+  /** If empty, all fields with readable values are searched. */
   searchFields?: string[]
   displayField?: string
   exactMatch?: boolean
@@ -32,15 +32,15 @@ export type LayerSource = Source & {
 export type ConfiguredSource = LocatorSource | LayerSource
 
 export interface SearchConfig extends Record<string, unknown> {
-  /** In the order in which they are listed and searched; without any, those of the web map and the portal. */
+  /** In the order in which they are listed and searched. If empty, those of the web map and the portal are used. */
   sources?: ConfiguredSource[]
-  /** What the empty box says while all sources are searched. */
+  /** Shown in the empty search box while all sources are searched. */
   allPlaceholder?: string
-  /** Whether a chosen result is marked on the map, with a pop-up. */
+  /** Whether the selected result is highlighted on the map and shows a pop-up. */
   showInfoWindowOnSelect?: boolean
-  /** Comes from older settings, which the web map's own layers go before. */
+  /** Set when older settings are upgraded. The web map's search layers are then added before the sources. */
   upgradeFromGeocoder?: boolean
 }
 
-/** Hold where a source says nothing, or 0. */
+/** Apply if a source leaves a setting out or sets it to 0. */
 export const defaults = { zoomScale: 50_000, maxSuggestions: 6, maxResults: 6 }

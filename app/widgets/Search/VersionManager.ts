@@ -4,7 +4,7 @@ import { type ConfiguredSource, defaults, type LocatorSource, type SearchConfig 
 
 type Geocoder = Partial<LocatorSource> & { sourceCountry?: string }
 
-/** How searching was configured once. */
+/** The search settings of older versions. */
 interface GeocoderSettings {
   orluneGeocoder?: boolean | Geocoder
   geocoders?: Geocoder[]
@@ -53,7 +53,7 @@ function fromGeocoders({ geocoder }: SearchConfig & { geocoder?: GeocoderSetting
   }
 }
 
-/** An empty setting is as good as none. */
+/** Removes empty settings, so that they don't override defaults. */
 function filled(settings: Geocoder): Geocoder {
   return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== '' && value != null))
 }

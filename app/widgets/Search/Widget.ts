@@ -22,27 +22,27 @@ import utils, { patience } from './utils'
 interface Found {
   config: SearchConfig
   sources: SearchSource[]
-  /** What hasn't answered so far. */
+  /** The names of sources that haven't responded yet. */
   silent: string[]
 }
 
-/** Pixels. */
+/** In pixels. */
 const usualWidth = 320
 
-/** One box for places, addresses and the records of layers. */
+/** A search box for places, addresses, and records of layers. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-search'
 
   declare config: SearchConfig
   override listenWidgetIds = ['framework']
-  /** Its menus lie above the map's pop-up by themselves. */
+  /** The menus appear above the map's pop-up without this. */
   override moveTopOnActive = false
   searchControl: Search | null = null
   results = this.own(new ResultsMenu(this.nls, this.attached('searchResultsNode')))
-  /** What the page's address asked for last. */
+  /** The last search that the page's URL requested. */
   #asked: unknown
   #popupWatch: Handle | null = null
-  /** What the notice says that it hasn't answered. */
+  /** The names of sources that the notice lists as not responding. */
   #silent: string[] = []
 
   override postCreate(): void {
@@ -52,7 +52,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.results.on('again', () => void this.searchControl?.search())
     this.results.on('leave', () => this.searchControl?.inputNode.focus())
     this.listen(this.domNode, 'focusin', () => this.resize())
-    // The box's own menus close first.
+    // Escape closes the search box's own menus before the results.
     this.listen(this.attached('searchNode'), 'keydown', (event) => {
       if (event.key !== 'Escape' || !this.results.isOpen) return
       event.stopPropagation()
@@ -62,12 +62,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.own(room.standAcross(this.attached('searchNode')))
   }
 
-  /** For good, and not only while a button keeps it open. */
+  /** Whether the widget is always on the map, and not only while a button keeps it open. */
   private get standsOnMap(): boolean {
     return !!this.isOnScreen && !this.closeable
   }
 
-  /** A place on the map may not say how wide the box is. */
+  /** Uses a default width on the map if the position doesn't specify one. */
   override setPosition(position: Position, container?: HTMLElement | string): void {
     const { left, right, width } = position
     const isMeasured = width || (left !== undefined && right !== undefined) || !this.standsOnMap
@@ -83,7 +83,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onReceiveData(name: string, widgetId: string, data: unknown): void {
     const { searchString } = (data ?? {}) as { searchString?: string }
     const { searchControl: control } = this
-    // Whoever else fetches it has it told to all once more.
+    // If another widget fetches this data, all widgets receive it again.
     if (name !== 'framework' || widgetId !== 'framework' || !searchString || !control || data === this.#asked)
       return
     this.#asked = data
@@ -91,13 +91,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     void control.search()
   }
 
-  /** What is still searched would take the map there when nobody wants it any more. */
+  /** Cancels a search in progress, because its result would still move the map. */
   override onClose(): void {
     const { searchControl: control } = this
     if (control?.isLoading) control.clear()
   }
 
-  /** Menus open to where there is room for them. */
+  /** Opens the menus upward if there isn't enough room below. */
   override resize(): void {
     const { domNode } = this
     const layout = document.getElementById(kestoConfig.layoutId)
@@ -138,7 +138,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         const name = stripHTML(configured.name) || configured.url
         silent.push(name)
         if (layer.loadError) return null
-        // One that is only late is searched as soon as it answers.
+        // A layer that is only slow is searched as soon as it has loaded.
         layer.once('load', () => {
           silent.splice(silent.indexOf(name), 1)
           if (silent === this.#silent) this.tellSilent(silent)
@@ -176,7 +176,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         showInfoWindowOnSelect,
       }),
     )
-    // A phone's pop-up shows its title alone at first.
+    // On phones, the pop-up shows only its title at first.
     control.infoTemplate?.setTitle(() =>
       appInfo.isRunInMobile ? escapeHTML(control.selectedResult?.name) : this.nls.searchResult,
     )
@@ -189,7 +189,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.followPopup(control)
     })
     control.watch('activeSourceIndex', () => control.value && void control.search())
-    // The results of one text say nothing about the next.
+    // The results no longer match the text.
     this.listen(control.inputNode, 'input', () => {
       this.results.clear()
       this.tellSilent()
@@ -199,7 +199,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.fetchData('framework')
   }
 
-  /** The mark of the chosen result goes when its pop-up closes or goes on to something else. */
+  /** Removes the highlight of the selected result when its pop-up closes or shows something else. */
   private followPopup(control: Search): void {
     const { infoWindow } = this.map
     this.#popupWatch?.remove()
@@ -209,7 +209,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       const shown = infoWindow.isShowing ? infoWindow.getSelectedFeature() : undefined
       if (shown && shown === control.highlightGraphic) {
         feature = shown
-        // It finds its place after it was told what to show.
+        // The pop-up is positioned only after this event.
         requestAnimationFrame(() => this.makeRoomFor(infoWindow))
       } else if (feature && feature === control.highlightGraphic) {
         feature = null
@@ -222,14 +222,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** Results fold up where they would cover what was opened. */
+  /** Collapses the results if they would cover the pop-up. */
   private makeRoomFor({ domNode }: PopupBase): void {
     const a = this.results.domNode.getBoundingClientRect()
-    // The window's own element is but the point that it stands at.
+    // The pop-up's own element is only a point, so measure the one inside it.
     const b = domNode.firstElementChild!.getBoundingClientRect()
-    // Beside it lies the place that it tells of.
+    // Leave room for the location that the pop-up points to.
     const isNear = a.left < b.right && b.left < a.right && a.top < b.bottom + 40 && b.top - 40 < a.bottom
-    // Who goes through them by key isn't thrown out.
+    // Don't collapse the results while the user goes through them with the keyboard.
     if (isNear && !this.results.domNode.querySelector(':focus-visible')) this.results.fold()
   }
 }

@@ -1,11 +1,11 @@
 type Box = Pick<DOMRect, 'top' | 'bottom'>
 
-/** Pixels: a menu that has these below its box doesn't look for more above. */
+/** If there are at least this many pixels below the box, the menu opens there. */
 const enough = 240
-/** Pixels that stay free to the page's edge, and to the box. */
+/** Pixels to keep free next to the box and the edge of the page. */
 const margin = 12
 
-/** Where a menu finds more room beside a box in the page, and how much that is. */
+/** Decides whether a menu opens above or below a box, and how high it can be. */
 export default function roomAround(box: Box, page: Box): { isAbove: boolean; height: number } {
   const [above, below] = [box.top - page.top, page.bottom - box.bottom]
   const isAbove = below < enough && above > below

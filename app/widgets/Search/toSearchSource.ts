@@ -10,7 +10,7 @@ import { stripHTML } from 'toolkit/html'
 import { type ConfiguredSource, defaults, type LayerSource, type LocatorSource } from './SearchConfig'
 import utils, { patience } from './utils'
 
-/** A source as the search control takes it, which waits for its layer. Null for what isn't one. */
+/** Converts a configured source for the search control. Returns null if it's invalid. */
 export default function toSearchSource(
   source: ConfiguredSource,
   layerInfos: LayerInfos,
@@ -48,7 +48,9 @@ function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   let begun = 0
   const found: SearchSource = {
     ...common(source),
-    /** No search waits for one that is late, and the next one asks anew for one that has failed. */
+    /**
+     * Null while the layer is slow to load, so that searches don't wait for it. If loading failed, it's tried again.
+     */
     get featureLayer() {
       if (!layer || layer.loadError) {
         layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
@@ -63,10 +65,10 @@ function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   }
   const describe = (layer: FeatureLayer) => {
     found.name ||= layer.name
-    // Another map can have another layer of the same id, and the same one under another.
+    // On another map, the layer may have another ID, and its ID may belong to another layer. So match the URL first.
     const there = layerId ? layerInfos.findAll({ url }) : []
     const info = there.find(({ id }) => id === layerId) ?? there.find(({ title }) => title === name)
-    // A layer whose pop-up is off has none here either.
+    // If the layer's pop-up is turned off, its search results have none, either.
     const infoTemplate = info
       ? info.getInfoTemplate()
       : popupTemplateOf(
@@ -80,7 +82,7 @@ function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   return found
 }
 
-/** Whoever looks for an area wants to see what lies in it. */
+/** A transparent fill, so that users see what is in the area they searched for. */
 function areaMark(): SimpleFillSymbol {
   const [red, green, blue] = [227, 139, 79]
   const edge = new SimpleLineSymbol('solid', [red, green, blue], 2)

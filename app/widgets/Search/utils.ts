@@ -7,21 +7,21 @@ import portalUtils from 'kesto/portalUtils'
 import withTimeout from 'toolkit/withTimeout'
 import { defaults, type LayerSource, type LocatorSource, type SearchConfig } from './SearchConfig'
 
-/** Milliseconds that anybody has to say what there is to search. */
+/** How long to wait for the portal, a layer, or a geocoder, in milliseconds. */
 export const patience = 5000
 
-/** What sources are looked for in. */
+/** Where to look for sources. */
 export interface Surroundings {
   map: CorvaneMap
   layerInfosObj: LayerInfos
   appConfig: LiveAppConfig
-  /** Told when the portal can't say what it has. */
+  /** Called if the portal can't list its geocoders. */
   onPortalFailure: () => void
 }
 
 interface SearchLayer {
   id: string
-  /** Of a layer in a map service. */
+  /** The ID of a sublayer, if the layer is a map service. */
   subLayer?: number
   field?: { name: string; exactMatch?: boolean }
 }
@@ -40,15 +40,15 @@ interface Geocoder {
   singleLineFieldName?: string
 }
 
-/** What a geocoding service says of itself, as far as it matters here. */
+/** The parts of a geocoding service's description that are needed here. */
 export interface GeocoderDescription {
   singleLineAddressField?: { name?: string }
   capabilities?: string
 }
 
-/** Finds out what there is to search, for the widget and its settings page. */
+/** Finds the sources to search, for the widget and its settings page. */
 const utils = {
-  /** The configuration as it is if it has sources, else one with those of the web map and the portal. */
+  /** Returns the configuration as it is, or if it has no sources, one with those of the web map and the portal. */
   async getConfigInfo(config: SearchConfig, surroundings: Surroundings): Promise<SearchConfig> {
     const { sources = [], upgradeFromGeocoder } = config
     if (!sources.length) {
@@ -68,7 +68,7 @@ const utils = {
     return !!searchOf(map)
   },
 
-  /** Whether the web map says what to search in it. */
+  /** Whether the web map specifies layers to search. */
   searchLayer(map: CorvaneMap): boolean {
     const { enabled, layers } = searchOf(map) ?? {}
     return enabled === true && !!layers?.length
@@ -133,7 +133,7 @@ function webMapSources({ map, layerInfosObj }: Surroundings): LayerSource[] {
   })
 }
 
-/** Null for a service that takes no address in one line, or doesn't answer. */
+/** Returns null if the service doesn't accept an address in a single field, or doesn't respond. */
 async function toLocatorSource(geocoder: Geocoder): Promise<LocatorSource | null> {
   const { url, name = utils.getGeocoderName(url), placeholder = name } = geocoder
   const singleLineFieldName = geocoder.singleLineFieldName || (await singleLineFieldOf(url))

@@ -18,19 +18,19 @@ interface Options {
   feature: Graphic
   layer: FeatureLayer
   popupInfo: PopupInfo | null
-  /** What people call it; markup. */
+  /** The feature's title, as HTML. */
   title: Markup
   nls: typeof texts
-  /** It isn't stored any more. */
+  /** Called after the feature has been deleted. */
   deleted: () => void
 }
 
-/** The values of a saved incident in the map's pop-up, to be changed or deleted. */
+/** A form in the map's pop-up for editing or deleting a saved incident. */
 export default class FeatureEditor extends Control {
   private inspector: AttributeInspector
-  /** As it stands in the form: others may change it meanwhile. */
+  /** The feature as the form showed it at first. Others may have changed it since. */
   private seen: Graphic
-  /** Not the feature's until they are saved, and all that is sent. */
+  /** Changed values. Only these are sent, and the feature itself doesn't change until they are saved. */
   private changes: Attributes = {}
   private typed: TypedValues
 
@@ -49,7 +49,7 @@ export default class FeatureEditor extends Control {
     })
     this.inspector = this.own(inspector)
     this.domNode.append(inspector.domNode)
-    // What is entered stays there, whatever becomes of the feature.
+    // Edit a copy, so that changes to the feature don't affect what the user enters.
     inspector.showFeature(new Graphic(null, null, { ...feature.attributes }), layer)
     inspector.on('attribute-change', ({ feature: { attributes }, fieldName, fieldValue }) => {
       attributes[fieldName] = fieldValue
@@ -68,7 +68,7 @@ export default class FeatureEditor extends Control {
       this.take()
       if (!map.destroyed) map.infoWindow.hide()
     })
-    // On a phone the window folds up, and comes back with what stands in it.
+    // On phones, the pop-up can collapse and reopen with its content. The user has left only if it's no longer showing.
     this.watchSize(
       () => this.domNode.checkVisibility() || map.infoWindow.isShowing || this.leave(),
       this.domNode,
@@ -85,11 +85,11 @@ export default class FeatureEditor extends Control {
     return new Graphic(null, null, { ...this.changes, [id]: this.seen.attributes[id] })
   }
 
-  /** What was entered and not saved is offered on the map: the window may have gone to something else by itself. */
+  /** Offers unsaved changes on the map, because the pop-up may have switched to something else by itself. */
   private leave(): void {
     this.inspector.commit()
     if (!Object.keys(this.changes).length) this.take()
-    // Without a map, the next page offers it.
+    // If the map is gone, the next page offers them.
     else if (!this.options.map.destroyed) void this.save({ isUnready: true })
   }
 
@@ -105,11 +105,11 @@ export default class FeatureEditor extends Control {
     return this.send({ updates: [this.changed], preUpdates: [this.seen], ...more })
   }
 
-  /** Whether it is saved by now; else it waits on the map. */
+  /** Returns whether the edit has been saved. If not, the map keeps it and offers to try again. */
   private async send(edit: LayerEdit): Promise<boolean> {
     const { map, layer } = this.options
     const saving = new EditSaver(map).save([{ layer, ...edit }])
-    // From here on it is kept there.
+    // From now on, `EditSaver` keeps the changes.
     this.take()
     return (await saving).length > 0
   }

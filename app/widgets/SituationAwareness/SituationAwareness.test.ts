@@ -41,20 +41,20 @@ async function told(text: string): Promise<void> {
   await userEvent.click(button('OK'))
 }
 
-/** From the pop-up, which asks. */
+/** Clicks "Delete" in the pop-up, and answers the question that follows. */
 async function remove(answer = 'Delete'): Promise<void> {
   await userEvent.click(button('Delete'))
   await userEvent.click(page.getByRole('alertdialog').getByRole('button', { name: answer, exact: true }))
 }
 
-/** Whether something would be lost if the page were left now. */
+/** Whether the browser would warn of unsaved changes if the user left the page now. */
 const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
 const nameField = () => page.getByRole('textbox', { name: 'Name' })
 
 beforeEach(() => localStorage.clear())
 
-test('an incident is saved, found again, changed and deleted', async () => {
+test('an incident can be saved, found again, changed, and deleted', async () => {
   const first = await open()
   await expect.poll(() => first.widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
@@ -79,7 +79,7 @@ test('an incident is saved, found again, changed and deleted', async () => {
   expect(await saved(layer)).toEqual([])
 })
 
-test('who deletes what was saved clears the incident; what is refused waits on the map', async () => {
+test('deleting a saved incident clears it, and edits that the service rejects wait on the map', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
@@ -109,7 +109,7 @@ test('who deletes what was saved clears the incident; what is refused waits on t
   await expect.element(button('Save incident')).toBeDisabled()
 })
 
-test('what a colleague has saved is seen, stays, and isn’t replaced without a question', async () => {
+test('a colleague’s changes are shown and kept, and aren’t overwritten without asking', async () => {
   const { widget, layer, map } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
@@ -129,7 +129,7 @@ test('what a colleague has saved is seen, stays, and isn’t replaced without a 
   await userEvent.tab()
   layer.onEditsComplete([], [{ objectId: OBJECTID, success: true } as never], [])
   await expect.element(nameField()).toHaveValue('Spill 3')
-  // Whatever else shows there.
+  // The pop-up switches to other content.
   map.infoWindow.setContent('')
   await expect.element(page.getByText('The change was not saved in “Projects”.')).toBeVisible()
   expect(isAsked()).toBe(true)
@@ -154,12 +154,12 @@ test('what a colleague has saved is seen, stays, and isn’t replaced without a 
   await userEvent.click(button('Try again'))
   await expect.poll(() => saved(layer)).toEqual([])
   await expect.poll(isAsked).toBe(false)
-  // Another page may still show it.
+  // Another page may still show the deleted feature.
   await openPopupFor(map, [layer.add(changed!)])
   await expect.element(page.getByText('This record no longer exists.')).toBeVisible()
 })
 
-test('an incident that is cleared before it is saved isn’t lost', async () => {
+test('an incident that is cleared while it’s being saved isn’t lost', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   const { applyEdits } = layer
@@ -180,7 +180,7 @@ test('an incident that is cleared before it is saved isn’t lost', async () => 
   expect(isAsked()).toBe(false)
 })
 
-test('who closes the widget while its incident is deleted finds it cleared, too', async () => {
+test('if the widget is closed while its incident is being deleted, the incident is still cleared', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
@@ -195,10 +195,10 @@ test('who closes the widget while its incident is deleted finds it cleared, too'
   expect(widget.incident).toBeNull()
 })
 
-test('an incident is saved once, though an answer got lost, and though somebody saves it again', async () => {
+test('an incident is saved only once, even if a response is lost and the user saves it again', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
-  // A colleague has marked the same place.
+  // A colleague has saved an incident at the same location.
   const older = new Graphic(widget.buffer!.geometry, null, { ...attributes })
   await layer.applyEdits([older])
   const { fetch } = window
@@ -222,7 +222,7 @@ test('an incident is saved once, though an answer got lost, and though somebody 
   await layer.applyEdits(null, null, [older])
 })
 
-test('the map ends above the widget until that is closed, whoever gives it room or takes it', async () => {
+test('the map ends above the widget until it closes, even if other tools move the map’s edge', async () => {
   const { widget, map } = await open()
   let end: unknown
   const following = topic.subscribe('changeMapPosition', ({ bottom }) => {
@@ -243,7 +243,7 @@ test.each<[string, Partial<IncidentConfig>]>([
   ['Only areas can be saved.', { bufferRange: { minimum: 0, maximum: 1 } }],
   ['The layer for saved incidents isn’t on the map.', { editLayer: 'gone' }],
   ['"Name" must not be empty.', { editTemplate: null }],
-])('says "%s"', async (text, config) => {
+])('shows the message "%s" if an incident can’t be saved', async (text, config) => {
   const { widget } = await open(config)
   if (config.editLayer !== 'gone') await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))

@@ -25,23 +25,23 @@ import FeatureEditor from './FeatureEditor'
 import type strings from './nls/strings.json'
 
 const texts = jsapi.widgets.editor.saving
-/** Milliseconds that somebody waits for what is stored by now. */
+/** How long to wait for a feature's current values, in milliseconds. */
 const patience = 5000
 
-/** Tells what an incident touches, and keeps it in a layer of the map. */
+/** Shows what an incident affects, and saves it in a layer of the map. */
 export default class Widget extends IncidentWidget {
   static override baseClass = 'kesto-widget-SAT'
   static override twin = awareness
   static override defaults = defaults
 
   declare nls: typeof strings
-  /** While the widget is open, its pop-ups are for editing. */
+  /** The layer for saved incidents. While the widget is open, the layer's pop-ups are for editing. */
   lyrEdit: FeatureLayer | null = null
   private ownTemplate: InfoTemplate | null = null
   private saveButton: HTMLButtonElement | null = null
-  /** What was sent, by object id: services hand it out a little rounded. */
+  /** Geometries as they were sent, by object ID, because services return them slightly rounded. */
   private saved = new Map<unknown, Geometry | null>()
-  /** Saved incidents whose pop-ups open. */
+  /** Requests for the current values of saved incidents whose pop-ups are opening. */
   private reading = new WeakMap<Graphic, Promise<boolean>>()
 
   override onOpen(): void {
@@ -77,7 +77,7 @@ export default class Widget extends IncidentWidget {
     if (this.saveButton) this.saveButton.disabled = true
   }
 
-  /** Another shape is another incident. */
+  /** A new shape is a new incident, so it can be saved again. */
   override _bufferIncident(): void {
     super._bufferIncident()
     if (this.saveButton) this.saveButton.disabled = !this.incident
@@ -117,22 +117,22 @@ export default class Widget extends IncidentWidget {
     const { attributes = {} } = withLayerFieldNames(config.editTemplate, lyrEdit.fields)?.prototype ?? {}
     const { geometry } = lyrBuffer.graphics[0]!
     const feature = new Graphic(geometry, null, structuredClone(attributes))
-    // Once more makes no second one, also from the next page.
+    // If this incident may already have been saved, even from an earlier page, don't create a duplicate.
     if (this.savedAs !== undefined) mayHaveArrived(feature, this.savedAs)
     this.savedAs = traceOf(lyrEdit, feature)
-    // As long as it is on its way or waits on the map, it would be saved twice.
+    // Until the edit is saved or discarded, saving again would create a duplicate.
     saveButton.disabled = true
     const isMarked = () => lyrBuffer.graphics[0]?.geometry === geometry
     const idOf = () => feature.attributes[lyrEdit.objectIdField] as number
     const ended = (isSaved: boolean) => {
       if (isSaved) this.saved.set(idOf(), geometry)
-      // Where the service takes no ids, it is found in its place, and nothing older is.
+      // Without global IDs, a saved incident is found by its location, among features with higher IDs than this.
       if (isSaved && isMarked()) this.savedAs ??= idOf() - 1
       saveButton.disabled = !this.incident
     }
     const saved = await new EditSaver(this.map).save([{ layer: lyrEdit, adds: [feature], ended }])
     if (!saved.length) return
-    // Who marks the next incident meanwhile isn't to be led back to this one.
+    // Don't open the pop-up if the user has already marked the next incident.
     if (isMarked()) await this._updatePopup(idOf())
     new Message({ text: nls.editComplete })
   }
@@ -144,8 +144,8 @@ export default class Widget extends IncidentWidget {
   }
 
   /**
-   * What the page has of it may be old; false for one that somebody else has deleted. Without an answer the old values
-   * have to do: they are compared when something is saved.
+   * Updates a feature from the service, and returns false if someone else has deleted it. If the service doesn't
+   * respond, the old values are used, because they are compared with the stored ones before an edit is saved.
    */
   private readAnew(feature: Graphic, layer: FeatureLayer): Promise<boolean> {
     const read = async () => {
@@ -157,7 +157,7 @@ export default class Widget extends IncidentWidget {
       else layer.refresh()
       return !!now
     }
-    // Title and content are asked for together.
+    // The pop-up requests its title and its content at the same time, so share the request.
     let reading = this.reading.get(feature)
     if (!reading) {
       reading = read()
@@ -167,7 +167,7 @@ export default class Widget extends IncidentWidget {
     return reading
   }
 
-  /** The pop-up may outlast the open widget. */
+  /** The layer is an argument because the pop-up may stay open after the widget has closed. */
   private edit(
     feature: Graphic,
     title: string | HTMLElement,

@@ -41,7 +41,7 @@ function start(splash?: Config['splash'], texts = nls): Widget {
 it.each([
   ['nobody has written anything, in their language', untouched.splash, 'Willkommen!'],
   ['somebody has, in those words', { splashContent: '<h1>Hello</h1>' }, 'Hello'],
-])('greets anybody where %s', (_, splash, text) => {
+])('welcomes users where %s', (_, splash, text) => {
   const { domNode } = start(splash, { ...nls, welcomeMessage: 'Willkommen!' })
   expect(domNode.querySelector('h1')!.textContent).toBe(text)
 })
@@ -59,21 +59,24 @@ it.each([
   { name: 'just closed', splash: { showOption: true }, ticked: false, before: 'true', kept: 'true' },
   { name: 'without a choice', splash: undefined, ticked: false, before: 'true', kept: undefined },
   { name: 'confirmed in the builder', splash: agree, ticked: true, inBuilder: true, before: 'false' },
-])('closes when $name, and keeps what the user said', async ({ splash, ticked, before, kept, inBuilder }) => {
-  vi.spyOn(tokenUtils, 'isInConfigOrPreviewWindow').mockReturnValue(!!inBuilder)
-  if (before) cookie.set(key, before, { path: '/' })
-  const widget = start(splash)
-  expect(widget.state).toBe('opened')
-  if (ticked) press(widget, '.checkbox')
-  press(widget, '.kesto-btn')
-  await expect.poll(() => widget.state).toBe('closed')
-  expect(cookie.get(key)).toBe(kept)
+])(
+  'closes when $name, and remembers the user’s choice',
+  async ({ splash, ticked, before, kept, inBuilder }) => {
+    vi.spyOn(tokenUtils, 'isInConfigOrPreviewWindow').mockReturnValue(!!inBuilder)
+    if (before) cookie.set(key, before, { path: '/' })
+    const widget = start(splash)
+    expect(widget.state).toBe('opened')
+    if (ticked) press(widget, '.checkbox')
+    press(widget, '.kesto-btn')
+    await expect.poll(() => widget.state).toBe('closed')
+    expect(cookie.get(key)).toBe(kept)
 
-  manager.destroyAllWidgets()
-  expect(start(splash).state).toBe(kept === 'false' ? 'closed' : 'opened')
-})
+    manager.destroyAllWidgets()
+    expect(start(splash).state).toBe(kept === 'false' ? 'closed' : 'opened')
+  },
+)
 
-it('waits for the confirmation, and covers the whole layout meanwhile', async () => {
+it('waits for the confirmation, and covers the whole layout until then', async () => {
   const widget = start(agree)
   const ok = widget.domNode.querySelector<HTMLElement>('.kesto-btn')!
   expect(widget.confirmCheck!.domNode.title).toBe('I agree')
@@ -88,12 +91,12 @@ it('waits for the confirmation, and covers the whole layout meanwhile', async ()
   expect(cookie.get(key)).toBeUndefined()
   const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = widget.domNode
   expect([offsetLeft, offsetTop, offsetWidth, offsetHeight]).toEqual([0, 0, 600, 400])
-  // Above the header, which may be active.
+  // It has to be above the header, even while the header is active.
   expect(Number(getComputedStyle(widget.domNode).zIndex)).toBeGreaterThan(101)
   expect(widget.domNode.contains(document.activeElement)).toBe(true)
 })
 
-it('knows the application by its id, its item, or its path', () => {
+it('identifies the application by its ID, its item, or its path', () => {
   cookie.set('isfirst_seen', 'false', { path: '/' })
   for (const [query, state] of [
     [{ id: 'seen', appid: 'other' }, 'closed'],
@@ -107,7 +110,7 @@ it('knows the application by its id, its item, or its path', () => {
   cookie.remove('isfirst_seen', { path: '/' })
 })
 
-it('brings older configurations up to date', () => {
+it('upgrades older configurations', () => {
   const upgrade = (version: string | null, config: Config) =>
     new VersionManager().upgrade(config, version, '1.4')
   const latest = { backgroundColor: '#485566', confirmEverytime: false }
@@ -119,7 +122,7 @@ it('brings older configurations up to date', () => {
   expect(upgrade(null, {})).toEqual({})
 })
 
-it('lets the author write the page, and see it again', () => {
+it('lets the author edit the page, and shows it again after saving', () => {
   cookie.set(key, 'false', { path: '/' })
   const config: Config = { theirs: 1, splash: { splashContent: '<p>Hello</p>', showOption: true } }
   const page = new Setting({ config, nls: settingNls, templateString: settingTemplate })

@@ -14,15 +14,15 @@ import confirmation, { type Config } from './confirmation'
 import texts from './nls/strings.json'
 
 const fadeTime = 200
-/** Above the application, and below dialogs that ask something. */
+/** Above the application, but below dialogs with questions. */
 const zIndex = 150
 
-/** A page over the whole application that greets at the start, or asks to agree with something. */
+/** A page that covers the whole application at the start, to welcome users or to ask for their agreement. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-splash'
 
   declare config: Config
-  /** It covers the others all the time. */
+  /** The widget always covers the others anyway. */
   override moveTopOnActive = false
   _hasContent = ''
   _requireConfirm = false
@@ -38,7 +38,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     const { splash = {} } = this.config
-    // What it greets with before somebody writes something, every reader's language has.
+    // Show the default welcome message in the user's language.
     this._hasContent = (splash.splashContent ?? '').replace(
       texts.welcomeMessage,
       () => this.nls.welcomeMessage,
@@ -90,7 +90,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.domNode.inert = false
     this.envelopeNode.style.opacity = ''
     this.resize()
-    // In the builder somebody may be writing at its side.
+    // In the builder, leave the rest of the page usable, because the author may be editing next to it.
     if (this.isInBuilder) return
     const leave = () => !this._requireConfirm && this.onOkClick()
     this.#opened = this.own(openModal(this.envelopeNode, leave, 'greeting'))
@@ -101,7 +101,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#opened?.remove()
   }
 
-  /** It covers the whole layout, wherever it is configured to stand. */
+  /** Covers the whole layout, no matter which position is configured. */
   override setPosition(position: BaseWidget['position']): void {
     super.setPosition({ left: 0, top: 0, right: 0, bottom: 0, zIndex })
     this.position = { ...position, zIndex }
@@ -117,7 +117,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _resizeContentImg(): void {
     const text = this.customContentNode
     fitPictures(text)
-    // What scrolls has to be within reach of the keyboard.
+    // If the text scrolls, keyboard users have to be able to focus it.
     text.tabIndex = text.scrollHeight > text.clientHeight ? 0 : -1
   }
 

@@ -4,18 +4,18 @@ import cookie from 'toolkit/cookie'
 export interface Config extends Record<string, unknown> {
   splash?: {
     splashContent?: string
-    /** The page closes only once its check box is ticked. */
+    /** The user can close the page only after selecting its check box. */
     requireConfirm?: boolean
     confirmText?: string
-    /** Without a confirmation: the user may ask not to see the page again. */
+    /** If no confirmation is required, whether users can choose not to see the page again. */
     showOption?: boolean
-    /** With a confirmation: it is asked for at every start. */
+    /** If a confirmation is required, whether users have to give it at every start. */
     confirmEverytime?: boolean
     backgroundColor?: string
   }
 }
 
-/** What the browser keeps of the user's confirmation, for the application that the page's address names. */
+/** The user's confirmation, which the browser stores for the application in the page's URL. */
 const confirmation = {
   get key(): string {
     return `isfirst_${applicationKey(queryObject)}`
@@ -29,7 +29,7 @@ const confirmation = {
     this.write('false')
   },
 
-  /** The page comes again, also where it was confirmed before. */
+  /** Shows the page again, even if it was confirmed before. */
   renew(): void {
     this.write('true')
   },

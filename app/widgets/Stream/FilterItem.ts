@@ -10,7 +10,7 @@ interface Options {
   streamLayer: StreamLayer
   config: FilterEntry
   nls: typeof texts
-  /** Of those that exclude each other; none for a filter that is alone. */
+  /** The group of filters of which only one can be selected. Undefined for a single filter. */
   group?: string
   /** Whether the layer has this filter already. */
   checked: boolean
@@ -24,7 +24,7 @@ const template = `
   </form>
 </div>`
 
-/** A filter that can be chosen for a stream, with a form for the values that it leaves open. */
+/** A filter that users can select for a stream, with a form for the values that it asks for. */
 export default class FilterItem extends Control {
   option: FilterOption
   askForValues: boolean
@@ -54,13 +54,13 @@ export default class FilterItem extends Control {
   _checkBoxChange(isChosen: boolean): void {
     this.filterSection.hidden = !isChosen || !this.askForValues
     if (isChosen && !this.askForValues) this._applyFilter()
-    // The form may open below the panel's edge.
+    // The form may open below the visible part of the panel.
     if (isChosen) this.domNode.scrollIntoView({ block: 'nearest' })
-    // Of several, the one chosen instead brings its own.
+    // In a group, the newly selected filter replaces this one.
     if (!isChosen && this.isAlone) this.streamLayer.setDefinitionExpression(null)
   }
 
-  /** An answer that is missing says so itself. */
+  /** Applies the filter, unless a value is missing. The form then shows that itself. */
   _applyFilter(): void {
     const where = this.attrFilterParams.getFilterExpr()
     if (!where) return

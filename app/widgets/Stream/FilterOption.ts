@@ -6,14 +6,14 @@ import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 
 interface Options {
-  /** Markup; it is sanitised. */
+  /** HTML, which is sanitized. */
   label: string
-  /** Where there are others to choose instead; without it the option is a check box. */
+  /** The group of a radio button. Without a group, the option is a check box. */
   group?: string
   checked?: boolean
 }
 
-/** One of the ways to limit a stream, chosen or not. */
+/** A radio button or check box for one way to filter a stream. */
 export default class FilterOption extends Control<{ change: boolean }> {
   #button: CheckBox | RadioBtn
   #checked: boolean
@@ -44,7 +44,7 @@ export default class FilterOption extends Control<{ change: boolean }> {
     this.#button.uncheck(false)
   }
 
-  /** A radio button also tells when it stays as it was. */
+  /** Radio buttons also report when nothing has changed. */
   #changed(): void {
     const { checked } = this.#button
     if (checked === this.#checked) return

@@ -3,7 +3,7 @@ import FilterUtils from 'kesto/filterUtils'
 import shared from 'kesto/shared/utils'
 import type { FilterEntry } from './StreamConfig'
 
-/** A layer's own filter as one that can be chosen; null when it can't be shown as comparisons. */
+/** Converts a layer's own filter to one that users can select. Returns null if it can't be shown as comparisons. */
 export function buildFilterInfoFromString(
   { url, _json }: StreamLayer,
   definitionExpression: string,

@@ -74,7 +74,7 @@ async function open(streamLayers: StreamLayerEntry[], more: object = {}) {
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 const choose = (text: string) => userEvent.click(page.getByText(text, { exact: true }))
 
-test('a stream is stopped, started and cleared, and shows as much of its way as is wished', async () => {
+test('a stream can be stopped and started, and shows as many previous positions as the user wants', async () => {
   const { buses, control } = await open([all('gone'), all('buses'), all('ploughs')])
   expect([...document.querySelectorAll('option')].map(({ text }) => text)).toEqual(['buses', 'ploughs'])
   expect(document.body.textContent).not.toContain('gone')
@@ -96,13 +96,13 @@ test('a stream is stopped, started and cleared, and shows as much of its way as 
   expect(buses.connected).toBe(true)
 })
 
-test('a layer that was put back under another id is steered still', async () => {
+test('a layer that was added again with another ID keeps its controls', async () => {
   const { url, title } = stream('ploughs', 'SnowPloughs')
   const { control } = await open([{ ...all('before'), title, url }])
   expect(control.streamLayer.id).toBe('ploughs')
 })
 
-test('what was chosen for a layer stays when another one comes', async () => {
+test('a layer keeps the user’s settings when another one is added', async () => {
   const { map, buses } = await open([all('ploughs'), all('buses')])
   const ploughs = map.getLayer('ploughs')!
   await userEvent.selectOptions(page.getByRole('combobox'), 'buses')
@@ -115,7 +115,7 @@ test('what was chosen for a layer stays when another one comes', async () => {
   expect(buses.connected).toBe(false)
 })
 
-test('an area limits a stream as long as it is chosen', async () => {
+test('an area limits a stream while it is selected', async () => {
   const { map, buses, control } = await open([all('buses')])
   await choose(nls.useSpatialFilter)
   expect(buses.getGeometryDefinition()).toBeNull()
@@ -143,7 +143,7 @@ test('an area limits a stream as long as it is chosen', async () => {
   await expect.poll(() => buses.graphics.length).toBe(24)
 })
 
-test('filters apply at once, or when their questions are answered', async () => {
+test('filters apply at once, or after the user has entered the values that they ask for', async () => {
   const { buses } = await open([all('buses', { filterList: [red, unfinished, one] })])
   await choose(nls.useAttributeFilter)
   expect(document.querySelector('.filterOption script')).toBeNull()
@@ -161,7 +161,7 @@ test('filters apply at once, or when their questions are answered', async () => 
   await expect.poll(() => buses.graphics.length).toBe(24)
 })
 
-test('the filter that came with the map is chosen; one that the service refuses is told', async () => {
+test('the web map’s filter is selected at first, and a message appears if the service rejects a filter', async () => {
   const definitionExpression = "COLOR = 'red'"
   const own = { ...red, inherited: true, definitionExpression }
   const { buses, control } = await open([all('buses', { filterList: [own] })], {
@@ -178,14 +178,14 @@ test('the filter that came with the map is chosen; one that the service refuses 
   expect(buses.getDefinitionExpression()).toBe(definitionExpression)
 })
 
-test('says why nothing is shown when the service can not use the filter of the map', async () => {
+test('says why nothing is shown if the service can’t use the web map’s filter', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { buses } = await open([all('buses')], { layerDefinition: { definitionExpression: 'NOWHERE = 1' } })
   await expect.element(page.getByRole('status')).toHaveTextContent(nls.filterUnusable)
   expect(buses.graphics).toEqual([])
 })
 
-test('without a configured stream in the map there is a word about that, until one comes', async () => {
+test('a message appears while the map has none of the configured streams', async () => {
   const { map, buses } = await open([all('buses')])
   map.removeLayer(buses)
   await expect.element(page.getByText(nls.noStreamLayer)).toBeVisible()

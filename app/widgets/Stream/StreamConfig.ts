@@ -1,21 +1,21 @@
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 
-/** One of the filters that are offered for a layer. */
+/** A filter that users can select for a layer. */
 export interface FilterEntry extends Record<string, unknown> {
-  /** Whether it was made from the filter that the layer had in its web map, which `definitionExpression` keeps. */
+  /** Whether the filter comes from the layer's settings in the web map, which are kept in `definitionExpression`. */
   inherited: boolean
   definitionExpression: string
-  /** Markup; it is sanitised. */
+  /** HTML, which is sanitized. */
   name: string
   filterInfo: FilterObject | null
 }
 
-/** What is offered for one stream layer. */
+/** What users can do with a stream layer. */
 export interface StreamLayerEntry extends Record<string, unknown> {
   layerId: string
   layerName: string
-  /** What the web map calls it, and its address. */
+  /** The layer's title and URL in the web map. */
   title?: string
   url?: string
   startStop: boolean
@@ -26,7 +26,7 @@ export interface StreamLayerEntry extends Record<string, unknown> {
   drawExtentFilter: boolean
   attrFilter: boolean
   filterList?: FilterEntry[]
-  /** How an area looks while it is drawn; its outline stays. */
+  /** The symbol of an area while the user draws it. Afterward, only its outline stays. */
   drawSymbol?: SymbolJSON
 }
 

@@ -25,7 +25,7 @@ interface Options {
   nls: typeof texts
 }
 
-/** Steers one stream layer, as far as its entry offers it. */
+/** Controls one stream layer. The configuration determines what users can change. */
 export default class StreamControl extends Control {
   config: StreamLayerEntry
   streamLayer: StreamLayer
@@ -43,7 +43,7 @@ export default class StreamControl extends Control {
   private previousSpinner = this.own(
     new NumberBox({ min: 0, max: 100, step: 1, yields: true }, this.attached('previousSpinner')),
   )
-  /** Waits until the service has taken an area that was drawn. */
+  /** Waits until the service has applied a drawn area. */
   private awaited?: Handle
 
   constructor({ id, map, streamLayer, config, nls }: Options) {
@@ -108,7 +108,7 @@ export default class StreamControl extends Control {
   private offerFilters(): void {
     const { attrFilter, filterList = [] } = this.config
     const utils = new FilterUtils()
-    // One that was saved unfinished lets nobody choose anything.
+    // Leave out filters that were saved unfinished, because they can't be applied.
     const entries = filterList.filter(({ filterInfo }) => utils._validatePartsObj(filterInfo))
     const isOffered = !!attrFilter && entries.length > 0
     this.attrFilterToggle.domNode.hidden = !isOffered
@@ -138,7 +138,7 @@ export default class StreamControl extends Control {
     this.listen(this.attached('clearBtn'), 'click', () => streamLayer.clear())
     if (this.config.drawPrevious === true) {
       streamLayer.setMaximumTrackPoints(streamLayer.maximumTrackPoints || 1)
-      // The newest observation counts, too.
+      // `maximumTrackPoints` includes the latest observation, but the box doesn't.
       previousSpinner.setValue(streamLayer.maximumTrackPoints - 1)
       this.listen(previousSpinner.inputNode, 'input', () =>
         streamLayer.setMaximumTrackPoints(previousSpinner.getValue()! + 1),
@@ -192,13 +192,13 @@ export default class StreamControl extends Control {
     this.drawTool = this.own(drawTool).placeAt(this.attached('spatialFilterSection'))
     drawTool.domNode.hidden = true
     drawTool.on('draw-end', (graphic) => {
-      // What happens in the area is to be seen.
+      // Show only the outline, so that observations in the area stay visible.
       const outline = new Graphic(graphic.toJson())
       outline.setSymbol((outline.symbol as SimpleFillSymbol).setStyle(SimpleFillSymbol.STYLE_NULL))
       drawTool.addGraphic(outline)
       this.awaited?.remove()
       this.awaited = this.streamLayer.once('filter-change', ({ filter, error }) => {
-        // At once, before the service tells what there is in the area.
+        // Clear the map now, before the service sends the observations in the area.
         if (filter.geometry && !error) this._clearOutsideGraphics()
       })
       this.limitTo(outline.geometry)
@@ -210,7 +210,7 @@ export default class StreamControl extends Control {
     this.streamLayer.clear()
   }
 
-  /** An area, what the map shows from now on, or everywhere. */
+  /** Limits the stream to an area, or to what the map shows from now on. Null removes the limit. */
   private limitTo(area: Geometry | 'map' | null): void {
     const { map, streamLayer } = this
     this.mapExtentChangeHandler?.remove()
@@ -230,7 +230,7 @@ export default class StreamControl extends Control {
     this.streamLayer.setDefinitionExpression(null)
   }
 
-  /** Nobody could change any more what a control has set that is gone. */
+  /** Restores the layer when this control is removed, because users could no longer change what it has set. */
   private leaveAsFound(): void {
     const { streamLayer } = this
     const { where, geometry } = streamLayer.getFilter()

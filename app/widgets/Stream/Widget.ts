@@ -7,7 +7,7 @@ import type { StreamConfig } from './StreamConfig'
 import StreamControl from './StreamControl'
 import { findStreamLayers, getStreamLayerName } from './setting/utils'
 
-/** Steers the map's live layers: what runs, how much of its way each thing shows, and which of them are told of. */
+/** Lets users start and stop the map's stream layers, show previous positions, and filter the observations. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-stream'
 
@@ -21,7 +21,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.stopDrawing()
       this.viewStack.switchView(Number(this.streamSelect.value))
     })
-    // A layer whose service is slow comes after the widget.
+    // If a layer's service is slow, the layer is added after the widget has started.
     const list = ({ layer }: { layer: Layer }) => isStreamLayer(layer) && this.listLayers()
     this.own(this.map.on('layer-add', list))
     this.own(this.map.on('layer-remove', list))
@@ -33,7 +33,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.stopDrawing()
   }
 
-  /** A tool that is out of sight would draw where somebody only clicks. */
+  /** Turns off all drawing tools, because a hidden one would still draw when the user clicks the map. */
   private stopDrawing(): void {
     for (const control of this.controls) control.drawTool?.deactivate()
   }
@@ -51,7 +51,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { streamLayers = [] } = this.config
     const { currentView } = viewStack
     const layers = findStreamLayers(map, streamLayers)
-    // What was chosen for a layer holds while others come and go.
+    // Keep the controls of layers that are still there, with the user's settings.
     for (const control of [...controls])
       if (layers[streamLayers.indexOf(control.config)] !== control.streamLayer) viewStack.removeView(control)
     for (const [index, config] of streamLayers.entries()) {

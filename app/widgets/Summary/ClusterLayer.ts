@@ -12,12 +12,12 @@ import ClusterLayerBase, {
 export interface ClusterLayerOptions extends Omit<Options, 'clusterSize'> {
   clusterSize?: number
   color?: string
-  /** What a feature counts for is in this attribute. */
+  /** The attribute with the number that each feature counts for. */
   countField?: string
   features?: Graphic[] | null
 }
 
-/** Draws points as discs with their number, for as many as lie together. */
+/** Draws points close to each other as a single disc with their number. */
 export default class ClusterLayer extends ClusterLayerBase {
   color: string
   countField?: string
@@ -30,7 +30,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     if (features) this.setFeatures(features)
   }
 
-  /** In the map's coordinates. */
+  /** The features have to be in the map's coordinate system. */
   setFeatures(features: Graphic[]): void {
     this._features = features
     this.drawClusters()
@@ -51,7 +51,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     const size = sizeFor(cluster.count)
     const label = new TextSymbol(String(cluster.count), new Font('12px', '', '', '', 'Arial'), '#ffffff')
     const marks = [this.disc(size, 0.8), label.setOffset(0, -4)]
-    // One alone has no halo.
+    // A single feature has no halo.
     if (cluster.count > 1) marks.unshift(this.disc(1.6 * size, 0.4))
     return marks.map((symbol) => this.mark(cluster, symbol))
   }
@@ -61,7 +61,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     return new SimpleMarkerSymbol('circle', size, null, [red, green, blue, opacity])
   }
 
-  /** A little darker than the theme's, for the number to stand out. */
+  /** Slightly darker than the theme's color, so that the number stands out. */
   _getSymbolColor(): [number, number, number] {
     return new Color(this.color).toRgb().map((part) => Math.round(part * 0.9)) as [number, number, number]
   }

@@ -6,25 +6,25 @@ import Evented from 'toolkit/Evented'
 
 interface Options {
   outFields: string[]
-  /** Whether the places are needed, too; they come in the map's coordinates. */
+  /** Whether to read geometries, too. They are in the map's coordinate system. */
   returnGeometry: boolean
 }
 
 interface Events {
   begin: object
-  /** All that have come so far. */
+  /** All features received so far. */
   features: Graphic[]
-  /** Nothing has come for a while; it may come all the same. */
+  /** The service hasn't responded for a while, but still may. */
   late: object
   end: { error?: unknown; isWhole?: boolean }
 }
 
-/** Milliseconds that a service rests after as many features as it says it hands out at once. */
+/** How long to give the service a rest after each `maxRecordCount` features, in milliseconds. */
 const pause = 900
-/** Milliseconds after which an answer is late. */
+/** How long to wait for a response before it counts as late, in milliseconds. */
 const patience = 12_000
 
-/** Reads what a layer shows in the map's view, as many features at a time as its service gives. */
+/** Reads the features that a layer shows in the map's view, as many at a time as its service returns. */
 export default class FeaturesInView extends Evented<Events> {
   #run = new AbortController()
   #lateness = 0
@@ -37,7 +37,7 @@ export default class FeaturesInView extends Evented<Events> {
     super()
   }
 
-  /** For every change of the view or the layer. What was asked before is given up. */
+  /** Call this after every change of the view or the layer. It cancels earlier requests. */
   async read(): Promise<void> {
     this.stop()
     const { signal } = (this.#run = new AbortController())
@@ -62,7 +62,7 @@ export default class FeaturesInView extends Evented<Events> {
     this.#lateness = window.setTimeout(() => this.emit('late', {}), patience)
   }
 
-  /** Answers whether the service has kept nothing back. */
+  /** Resolves to whether the service has returned all features. */
   async #readAll(signal: AbortSignal): Promise<boolean> {
     const { layer, map, options } = this
     const { extent: geometry, spatialReference: outSpatialReference } = map

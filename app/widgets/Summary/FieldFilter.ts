@@ -8,10 +8,10 @@ import StatisticDefinition from 'corvane/tasks/StatisticDefinition'
 import { addDay, formatDate } from 'kesto/filter/days'
 import type Handle from 'toolkit/Handle'
 
-/** A value as a list's entry has it, and as a person reads it. */
+/** The value of a list's option, and the text that users see. */
 export type Choice = [value: string, label: string]
 
-/** Narrows a layer down to the features that have one value in a field. */
+/** Limits a layer to the features that have one value in a field. */
 export default class FieldFilter {
   #filter: Handle | null = null
 
@@ -37,7 +37,7 @@ export default class FieldFilter {
     return [...new Map(choices)]
   }
 
-  /** The empty value takes the condition away. */
+  /** An empty value removes the filter. */
   choose(value: string): void {
     this.#filter?.remove()
     this.#filter = value ? this.layer.narrow(this.clauseOf(value)) : null

@@ -43,7 +43,7 @@ async function open(map: string | object = 'great-cities', more: SummaryConfig =
 
 const message = ({ domNode }: Widget) => domNode.querySelector<HTMLElement>('.message')!
 
-/** What the service says of an area. */
+/** The service's own statistics for the map's view. */
 async function askService({ extent }: CorvaneMap, where = million): Promise<number[]> {
   const outStatistics = (['count', 'sum', 'avg', 'max'] as const).map(
     (statisticType) =>
@@ -66,7 +66,7 @@ function choose({ filterNode }: Widget, value: string): void {
   filterNode.dispatchEvent(new Event('change'))
 }
 
-it('shows what the service says of the view, after any row of pans and filters', async () => {
+it('shows the same values as the service, after any sequence of pans and filters', async () => {
   const widget = await open()
   const { map, filterNode } = widget
   const layer = widget.targetLayer!
@@ -81,7 +81,7 @@ it('shows what the service says of the view, after any row of pans and filters',
   const texts = [...widget.domNode.querySelectorAll('[role=img]')].map((node) => node.ariaLabel)
   expect(texts).toEqual(widget.sumData.map((value) => counterText(value, 17)))
 
-  // Over the date line, where one part of the view holds Japan and the other Alaska.
+  // Across the date line, with Japan in one part of the view and Alaska in the other.
   await map.setExtent(new Extent(14_000_000, 0, 27_000_000, 8_000_000, 102100))
   await check()
   for (const country of ['JP', 'CN', '', 'IN']) {
@@ -99,7 +99,7 @@ it('shows what the service says of the view, after any row of pans and filters',
   await check()
 })
 
-it('shows clusters in the place of a layer while it is open, and asks nothing when closed', async () => {
+it('shows clusters instead of the layer while it’s open, and sends no requests while it’s closed', async () => {
   const widget = await open()
   const { map, clusterLayer } = widget
   const layer = widget.targetLayer!
@@ -108,7 +108,7 @@ it('shows clusters in the place of a layer while it is open, and asks nothing wh
   const discs = clusterLayer.graphics.filter(({ symbol }) => symbol!.type === 'textsymbol')
   const countOf = ({ attributes }: Graphic) => attributes['Count'] as number
   expect(discs.reduce((sum, disc) => sum + countOf(disc), 0)).toBe(widget.sumData[0])
-  // Paper may have room for more than the view, and has to say that it lacks the rest.
+  // A printed map may show more than the view, and has to note that features beyond it are missing.
   const { operationalLayers } = new PrintTask(server)._getPrintDefinition(map, new PrintTemplate())
   expect(operationalLayers.find(({ id }) => id === clusterLayer.id)).toHaveProperty('covered')
 
@@ -125,7 +125,7 @@ it('shows clusters in the place of a layer while it is open, and asks nothing wh
   layer.hide()
   expect(clusterLayer.visible).toBe(false)
   layer.show()
-  // Another one has clusters in the place of the same layer.
+  // Another widget also shows clusters instead of this layer.
   const other = await openWidget<Widget>('Summary', { map, config })
   await expect.poll(() => other.clusterLayer.visible).toBe(true)
   other.setState('closed')
@@ -143,7 +143,7 @@ it('shows clusters in the place of a layer while it is open, and asks nothing wh
   expect(widget.sumData[0]).toBe((await askService(map))[0])
 })
 
-it('leaves what was asked for a view that is left, and counts anew what is refreshed', async () => {
+it('ignores features of an earlier view, and counts again after a refresh', async () => {
   const widget = await open('monuments', { summaryLayer: { id: 'monuments-4', fields: [] } })
   const { map } = widget
   const layer = widget.targetLayer!
@@ -154,13 +154,13 @@ it('leaves what was asked for a view that is left, and counts anew what is refre
   await expect.poll(() => widget.sumData[0]).toBe(count)
   await idle(widget)
 
-  // Nobody moves the map on a wall.
+  // On a wall display, no one moves the map.
   const figures = widget.sumData
   layer.refresh()
   await expect.poll(() => widget.sumData !== figures).toBe(true)
 })
 
-it('says that it could not count, and counts again', async () => {
+it('shows a message if it can’t count, and tries again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const widget = await open()
   await idle(widget)
@@ -175,7 +175,7 @@ it('says that it could not count, and counts again', async () => {
   await idle(widget)
   expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
 
-  // With nobody there to click.
+  // This time, no one clicks.
   const again = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
   widget._summarize()
   await expect.poll(() => message().textContent).toContain(nls.failed)
@@ -186,13 +186,13 @@ it('says that it could not count, and counts again', async () => {
   expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
 })
 
-it('counts all features, also where a service hands out fewer than it promises', async () => {
+it('counts all features, even if a service returns fewer at a time than it promises', async () => {
   const widget = await open('monuments', {
     summaryLayer: { id: 'monuments-4', fields: [{ type: 'SUM', label: '', field: 'VISITORS' }] },
   })
   await expect.poll(() => widget.targetLayer).toBeTruthy()
   const task = new QueryTask(widget.targetLayer!.url!)
-  // Page after page, on a machine that may be busy.
+  // There are many pages, and the machine may be busy.
   await expect.poll(() => widget.containerNode.ariaBusy, { timeout: 80_000 }).toBeNull()
   const geometry = widget.map.extent
   expect(widget.sumData[0]).toBe(await task.executeForCount(new Query({ geometry })))
@@ -240,7 +240,7 @@ const notes = {
   ],
 }
 
-it('counts what the map itself holds, on both sides of the date line and nowhere else', async () => {
+it('counts features that are stored in the web map, on both sides of the date line and only in the view', async () => {
   const widget = await open(structuredClone(notes), {
     summaryLayer: { ...config.summaryLayer, id: 'places', filterField: 'SIDE' },
   })
@@ -262,7 +262,7 @@ it('counts what the map itself holds, on both sides of the date line and nowhere
   await expect.poll(() => map.extent.getCenter().y).toBeCloseTo(111_325, -3)
 })
 
-it('shows as many counters as there is room for, and has a dot for each page', async () => {
+it('shows as many counters as there is room for, and a dot for each page', async () => {
   const widget = await open('great-cities', {}, 500)
   const dots = () => [...widget.domNode.querySelectorAll<HTMLElement>('li')]
   const captions = () =>
@@ -290,7 +290,7 @@ it.each([
   expect(widget.containerNode.checkVisibility()).toBe(false)
 })
 
-it('a column that the layer has lost costs its own figure, or the filter, only', async () => {
+it('a missing field affects only its own value, or the filter', async () => {
   const [people, ...others] = config.summaryLayer!.fields!
   const fields = [people!, { type: 'SUM' as const, label: 'Money', field: 'BUDGET' }, ...others]
   const summaryLayer = { ...config.summaryLayer, filterField: 'CONTINENT', fields }
@@ -302,7 +302,7 @@ it('a column that the layer has lost costs its own figure, or the filter, only',
   expect(widget.filterNode.checkVisibility()).toBe(false)
 })
 
-it('tells nothing more of a layer that has left the map, until it is there again', async () => {
+it('clears everything about a layer that was removed from the map, until it’s added again', async () => {
   const widget = await open()
   const { map, clusterLayer, filterNode } = widget
   const layer = widget.targetLayer!
@@ -316,15 +316,15 @@ it('tells nothing more of a layer that has left the map, until it is there again
   expect([clusterLayer.visible, layer.getDefinitionExpression()]).toEqual([false, million])
   map.addLayer(layer)
   await expect.poll(() => filterNode.length).toBeGreaterThan(20)
-  // The map may still be on its way.
+  // The map may still be moving.
   await expect.poll(async () => widget.sumData[0]! - (await askService(map))[0]!).toBe(0)
   expect([clusterLayer.visible, message(widget).textContent]).toEqual([true, ''])
 })
 
-it('narrows a layer down by values of every type, beside its own condition', async () => {
+it('filters a layer by values of every type, in addition to the layer’s own filter', async () => {
   const map = await openWebMap('demonstration')
   const layer = map.getLayer('requests') as FeatureLayer
-  // Other tests add some meanwhile.
+  // Other tests may add requests in the meantime.
   const own = { where: 'OBJECTID <= 300' }
   const all = await layer.queryCount(own)
   for (const name of ['KIND', 'STATUS', 'PRIORITY', 'REPORTED', 'REPORTED_BY', 'GLOBALID']) {
@@ -346,7 +346,7 @@ it('narrows a layer down by values of every type, beside its own condition', asy
     filter.choose('')
     layer.setDefinitionExpression(null)
   }
-  // Two on one layer add up, and go in any order.
+  // Two filters on one layer are combined, and can be removed in any order.
   const [first, second] = ['KIND', 'STATUS'].map((name) => new FieldFilter(layer, layer.getField(name)!))
   first!.choose('2')
   second!.choose('new')
@@ -365,6 +365,6 @@ it.each([
   [123456789012345.67, '123456789012346'],
   [1e21, '-'],
   [null, '-'],
-])('writes %s as %s', (value, text) => {
+])('formats %s as %s', (value, text) => {
   expect(counterText(value, 17)).toBe(text)
 })

@@ -2,7 +2,7 @@ export type Statistic = 'SUM' | 'AVG' | 'MIN' | 'MAX'
 
 export interface SummaryField {
   type: Statistic
-  /** Empty for the field's alias. */
+  /** If empty, the field's alias is shown. */
   label: string
   field: string
 }
@@ -12,7 +12,7 @@ export interface SummaryLayer {
   name?: string
   /** The same as `id`. */
   url?: string
-  /** Of the layer; none for a part of a collection. */
+  /** The layer's URL. Layers of a feature collection have none. */
   layerUrl?: string
   filterField?: string
   fields?: SummaryField[]
@@ -22,6 +22,6 @@ export default interface SummaryConfig extends Record<string, unknown> {
   summaryLayer?: SummaryLayer
   showFeatureCount?: boolean
   featureCountLabel?: string
-  /** While the widget is open, a layer of points shows as clusters. */
+  /** Whether a point layer is shown as clusters while the widget is open. */
   displayCluster?: boolean
 }

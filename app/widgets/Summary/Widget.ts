@@ -32,24 +32,24 @@ import type { SummaryLayer } from './SummaryConfig'
 import summarize, { counterText, type SummaryEntry } from './summarize'
 
 const digitsNumber = 17
-/** Pixels that a counter takes. */
+/** The width of a counter, in pixels. */
 const counterWidth = 220
 const dotWidth = 20
 
-/** Counts and sums up, on counters that roll, what a layer has in the map's view. */
+/** Shows the number of a layer's features in the map's view, and statistics of their fields, on rolling counters. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-summary'
 
   declare config: SummaryConfig
-  /** The layer that is summed up, once it is on the map. */
+  /** The layer to summarize, once it's on the map. */
   targetLayer: FeatureLayer | null = null
-  /** What is configured for it, with the names of its own fields. */
+  /** The configured settings, with field names as the layer spells them. */
   private summaryLayer: SummaryLayer = {}
   clusterLayer!: ClusterLayer
-  /** The number of features, then what is configured. */
+  /** The number of features, followed by the configured statistics. */
   fields: SummaryEntry[] = []
   aliases: string[] = []
-  /** By entry; null where there is nothing to tell. */
+  /** The value of each entry in `fields`, or null if there is none. */
   sumData: (number | null)[] = []
   visCount = 1
   pageCount = 0
@@ -85,7 +85,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       () => LayerInfos.getInstance(map, map.itemInfo),
       (model) => {
-        // A slow service's layer joins the map later, and somebody may take it away.
+        // If the layer's service is slow, the layer is added later, and users can remove it.
         this.own(
           model.on('layerInfosChanged', () => {
             if (this.targetLayer?.getMap()) return
@@ -113,7 +113,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._updateLayerVisibility()
   }
 
-  /** Leaves it as it was found, with nothing that was told of it. */
+  /** Restores the layer, and clears everything that the widget has shown of it. */
   private leaveLayer(): void {
     this.features?.stop()
     this.stopLoading(this.attached('footerContentNode'))
@@ -164,7 +164,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const info = model.findStored({ id, title, url })
     const layer = info?.layerObject as FeatureLayer | undefined
     if (layer?.narrow) this._setLayer(layer)
-    // One that was there has been taken off the map.
+    // If the layer was on the map before, its service isn't the problem: it was removed.
     else if (info === null && !this.summaryLayer.id)
       this.tell(`${kestoNls.layerChooserFromMap.failed} ${title || id}`)
     else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)
@@ -206,7 +206,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return !!this.config.displayCluster && this.targetLayer?.geometryType === 'corvaneGeometryPoint'
   }
 
-  /** The clusters stand in for the layer, which stays switched on or off as it is. */
+  /** Shows clusters instead of the layer, without changing whether the layer is turned on. */
   _updateLayerVisibility(): void {
     if (!this.showsClusters) return
     const isOpen = this.state !== 'closed'
@@ -227,7 +227,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const index of this.shownEntries)
       content.append(`${this.aliases[index]}: ${values[index] ?? ''}`, make('br'), make('br'))
     const title = fillTemplate(count === 1 ? this.nls.feature : this.nls.features, { count })
-    // As a feature: a phone shows no content of anything else.
+    // Show this as a feature's pop-up, because phones show no other content.
     void openPopupFor(this.map, [new Graphic(event.mapPoint, null, null, new InfoTemplate(title, content))])
     this.showsCluster = true
     event.stopPropagation()
@@ -256,7 +256,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.filterNode.replaceChildren(...[all, ...choices].map(([value, label]) => new Option(label, value)))
   }
 
-  /** Shows and counts the features with the chosen value only, and goes to where they are. */
+  /** Shows and counts only the features with the selected value, and zooms to them. */
   _setFilter(): void {
     const { filter, map, targetLayer } = this
     if (!filter) return
@@ -265,7 +265,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       (signal) => extentShown(targetLayer!, map.spatialReference, signal),
       (extent) => {
-        // Around a single place the scale stays.
+        // For a single point, the scale stays the same.
         if (extent) goTo(map, extent, { scale: Number.POSITIVE_INFINITY, expand }).catch(console.error)
       },
       this.attached('footerContentNode'),
@@ -278,7 +278,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.state !== 'closed') void this.features?.read()
   }
 
-  /** A field that the layer has lost costs its own figure only. */
+  /** Whether the layer still has the entry's field. If not, only this value is missing. */
   private hasFigure({ type, field }: SummaryEntry): boolean {
     return type === 'COUNT' || this.targetLayer!.fields.some(({ name }) => name === field.trim())
   }
@@ -307,12 +307,12 @@ export default class Widget extends BaseWidget<typeof texts> {
       features.stop()
       this._summarize()
     }
-    // Nobody may be there to click.
+    // Try again automatically, because there may be no one to click.
     const renew = () => this._summarize()
     const retry = new Retry(renew)
     this.following = handles(
       { remove: () => retry.stop() },
-      // Who switches the layer off in a list means its clusters, too.
+      // If the user turns off the layer in a list, hide its clusters, too.
       layer.on('visibility-change', ({ visible }) => this.showClusters(visible)),
       layer.on('definition-change', renew),
       layer.on('edits-complete', renew),
@@ -342,7 +342,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // The counters
 
-  /** The places of the entries that are shown. */
+  /** The indexes of the entries that are shown. */
   private get shownEntries(): number[] {
     return [...this.fields.keys()].slice(this.config.showFeatureCount ? 0 : 1)
   }
@@ -352,7 +352,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return Math.min(this.counters.length, Math.max(1, places))
   }
 
-  /** As many counters at a time as there is room for. */
+  /** Divides the counters into pages, with as many on each as there is room for. */
   _loadPages(): void {
     const first = this.page * this.visCount
     this.visCount = this._countPlaces()

@@ -19,7 +19,7 @@ async function open(options: OdometerCounterOptions) {
   const counter = new OdometerCounter(wrapper, { ...given, ...options, onLoad })
   await vi.waitUntil(() => onLoad.mock.calls.length)
   const cells = [...wrapper.querySelectorAll<HTMLElement>('.counter_character')]
-  /** The characters that the cells come to rest at. */
+  /** The characters that the wheels stop at. */
   const text = () =>
     cells.map(({ style }) => {
       const offset = Number.parseFloat(style.backgroundPosition.split(' ')[1]!)
@@ -28,7 +28,7 @@ async function open(options: OdometerCounterOptions) {
   return { wrapper, counter, cells, text }
 }
 
-it('shows the last characters of a value, and blanks for those that it does not have', async () => {
+it('shows the last characters of a value, and spaces for characters that aren’t in its set', async () => {
   const { wrapper, counter, cells, text } = await open({ digitsNumber: 7, value: '1,234' })
   expect(text().join('')).toBe('  1,234')
   expect(wrapper.ariaLabel).toBe('1,234')
@@ -69,7 +69,7 @@ it.each([
   expect((start! - end!) / counter.digitHeight).toBeCloseTo(step)
 })
 
-it('goes on from where its wheels stand, and stays empty without its pictures', async () => {
+it('starts rolling from its current position, and stays empty without its images', async () => {
   const { counter, cells } = await open({ digitsNumber: 1, value: '0', direction: Upwards })
   const [cell] = cells as [HTMLElement]
   const offset = () => Number.parseFloat(getComputedStyle(cell).backgroundPositionY)

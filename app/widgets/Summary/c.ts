@@ -1,25 +1,25 @@
 type Part = 'wrapper' | 'left' | 'inner' | 'right' | 'marker'
 
 export interface OdometerCounterOptions {
-  /** How many characters there is room for. */
+  /** The number of characters that fit. */
   digitsNumber?: number
   direction?: number
   value?: string | number
-  /** The characters of the strip, from its top. */
+  /** The characters in the image, from top to bottom. */
   characterSet?: string
-  /** Milliseconds between two steps of a roll, 50 where nothing is said. */
+  /** Milliseconds between two steps of the animation, 50 by default. */
   animationDuration?: number
-  /** Style classes for all parts, or for some. */
+  /** CSS classes for all parts, or for individual ones. */
   extraClassName?: string | Partial<Record<Part, string>>
   onLoad?: () => void
   onValueChanged?: () => void
   charsImageUrl?: string
   markerImageUrl?: string
-  /** Pixels of the pictures for each pixel of the page. */
+  /** Image pixels for each CSS pixel. */
   imageDensity?: number
 }
 
-/** Its size is in pixels of the page. */
+/** An image, with its size in CSS pixels. */
 type Picture = Pick<HTMLImageElement, 'src' | 'width' | 'height'>
 
 const signs = '-=[]\\;\',./~`!@#$%^&*()_+{}|:"<>?'
@@ -27,10 +27,10 @@ const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'
 const digits = '0123456789'
 const backwards = (text: string) => [...text].reverse().join('')
 
-/** Milliseconds of a roll: of one that nobody gave a time, and of the first. */
+/** How long rolling takes by default, and the first time, in milliseconds. */
 const usual = { roll: 1000, first: 100 }
 
-/** Shows a text like the wheels of a mechanical counter, which roll to the characters of the next one. */
+/** Shows a text like a mechanical counter, whose wheels roll to each new value. */
 export default class OdometerCounter {
   static readonly ScrollDirection = { Downwards: -1, Mixed: 0, Upwards: 1 } as const
   static readonly DefaultCharacterSets = {
@@ -58,10 +58,10 @@ export default class OdometerCounter {
   markerImageUrl: string | undefined
   digitWidth = 0
   digitHeight = 0
-  /** What centres a character in its cell. */
+  /** The offset that centers a character in its cell. */
   offsetHeight = 0
   #density: number
-  /** From the right. */
+  /** From right to left. */
   #cells: HTMLElement[] = []
 
   constructor(
@@ -85,7 +85,7 @@ export default class OdometerCounter {
     if (charsImageUrl && markerImageUrl)
       Promise.all([this.read(charsImageUrl), this.read(markerImageUrl)]).then(
         ([characters, marker]) => this.build(characters, marker),
-        // Without its pictures a counter stays empty; its value can still be read aloud.
+        // Without its images, the counter stays empty, but screen readers can still read its value.
         () => undefined,
       )
   }
@@ -94,7 +94,7 @@ export default class OdometerCounter {
     return this.characterSet.length
   }
 
-  /** Rolls to a value, within so many milliseconds. */
+  /** Rolls to a value. `duration` is in milliseconds. */
   setValue(value: string | number, duration?: number): void {
     const old = this.value
     this.value = value
@@ -165,7 +165,7 @@ export default class OdometerCounter {
     cell.animate({ backgroundPosition: [`0px ${start}px`, `0px ${to}px`] }, { duration, easing })
   }
 
-  /** By how many lengths of the strip a cell starts elsewhere, so that it rolls the right way. */
+  /** By how many lengths of the character strip to shift the start, so that the cell rolls in the right direction. */
   private turns(from: number, to: number, step: number): number {
     const { Upwards, Downwards } = OdometerCounter.ScrollDirection
     if (this.direction === Upwards) return from < to ? 1 : 0
@@ -174,7 +174,7 @@ export default class OdometerCounter {
     return step < 0 ? 1 : -1
   }
 
-  /** Where in the strip the character is that a value has at a place, counted from the right. */
+  /** The index of a value's character in the strip. `place` counts from the right. */
   private indexAt(value: string | number, place: number): number {
     const { characterSet } = this
     const character = [...String(value)].at(-1 - place)?.toUpperCase()
@@ -183,12 +183,12 @@ export default class OdometerCounter {
   }
 }
 
-/** Also in the middle of a roll. */
+/** The cell's current offset, even while it's rolling. */
 function offsetOf(cell: HTMLElement): number {
   return Number.parseFloat(getComputedStyle(cell).backgroundPositionY) || 0
 }
 
-/** Whole pixels beside a cell's own width. */
+/** The width of a cell's margins and borders, in whole pixels. */
 function edgesOf(cell: HTMLElement): number {
   const { marginLeft, marginRight, borderLeftWidth, borderRightWidth } = getComputedStyle(cell)
   return [marginLeft, marginRight, borderLeftWidth, borderRightWidth].reduce(

@@ -13,7 +13,9 @@ const statistics: Record<SummaryField['type'], (values: number[]) => number> = {
   MAX: (values) => values.reduce((most, value) => Math.max(most, value)),
 }
 
-/** One value for each entry, as a service has them: what is empty doesn't count, and of nothing there is no average. */
+/**
+ * Calculates one value for each entry, like services do: empty values don't count, and without any, there's no average.
+ */
 export default function summarize(features: Graphic[], entries: SummaryEntry[]): (number | null)[] {
   return entries.map(({ type, field }) => {
     if (type === 'COUNT') return features.length
@@ -22,7 +24,7 @@ export default function summarize(features: Graphic[], entries: SummaryEntry[]):
       return value == null || value === '' || Number.isNaN(Number(value)) ? [] : Number(value)
     })
     if (!values.length) return type === 'SUM' ? 0 : null
-    // Without what adding fractions leaves at the end.
+    // Removes the rounding error of adding fractions.
     return Number(statistics[type]?.(values).toPrecision(15))
   })
 }
@@ -31,14 +33,14 @@ function sum(values: number[]): number {
   return values.reduce((total, value) => total + value, 0)
 }
 
-/** From the fullest form to the shortest. */
+/** Number formats, from the most detailed to the shortest. */
 const forms: Intl.NumberFormatOptions[] = [
   { maximumFractionDigits: 2, maximumSignificantDigits: 3, roundingPriority: 'morePrecision' },
   { maximumFractionDigits: 0 },
   { maximumFractionDigits: 0, useGrouping: false },
 ]
 
-/** A number as it stands on a counter with so many places, which has Latin digits, ".", "," and "-" alone. */
+/** Formats a number for a counter with so many places. Counters only have Latin digits, ".", ",", and "-". */
 export function counterText(value: number | null, places: number): string {
   if (value === null) return '-'
   const texts = forms.map((form) =>
@@ -47,6 +49,6 @@ export function counterText(value: number | null, places: number): string {
       .replace(/\u2212/g, '-')
       .replace(/[\u200e\u200f\u061c]/g, ''),
   )
-  // Cut off at its front, a number would be another one.
+  // Without its first digits, a number would look like another one.
   return texts.find(({ length }) => length <= places) ?? '-'
 }

@@ -43,7 +43,7 @@ const choose = (id: string) => {
   widget.swipeLayers.dispatchEvent(new Event('change'))
 }
 
-it('keeps to the chosen layer for as long as it is there, then takes the next, at last the base map', async () => {
+it('swipes the selected layer as long as it’s on the map, then the next one, and finally the basemap', async () => {
   const model = await open([service('below', 'World'), service('above', 'UnitedStates')])
   await expect.poll(swiped).toEqual(['above'])
   expect(offered()).toEqual(['above', 'below'])
@@ -67,7 +67,7 @@ it('keeps to the chosen layer for as long as it is there, then takes the next, a
   map.removeLayer(above)
   expect([swiped(), offered(), widget.swipeControl!.enabled]).toEqual([['base'], [], false])
 
-  // Whatever ground is chosen in the place of the first.
+  // Another basemap replaces the first one.
   const base = map.getLayer('base')!
   map.removeLayer(base)
   below._basemapGalleryLayerType = 'basemap'
@@ -81,7 +81,7 @@ it('keeps to the chosen layer for as long as it is there, then takes the next, a
   expect([widget.open, widget.swipeLayers.disabled]).toEqual([false, true])
 })
 
-it('begins with the configured layer, which may be a collection', async () => {
+it('starts with the configured layer, which can be a feature collection', async () => {
   const notes = { id: 'notes', title: 'Notes', featureCollection: { layers: [sketch('a'), sketch('b')] } }
   await open([notes, service('above', 'World')], { layer: 'notes', style: 'scope' })
   await expect.poll(() => swiped()?.sort()).toEqual(['a', 'b'])
@@ -89,7 +89,7 @@ it('begins with the configured layer, which may be a collection', async () => {
   expect(widget.domNode.textContent).toContain('Select the layer to appear within the spyglass')
 })
 
-it('stays off when it was closed before the layers were known', async () => {
+it('stays off if it was closed before the layers were known', async () => {
   let tell: (layerInfos: LayerInfos) => void
   const answer = new Promise<LayerInfos>((resolve) => (tell = resolve))
   const { getInstance } = LayerInfos
@@ -104,7 +104,7 @@ it('stays off when it was closed before the layers were known', async () => {
   await expect.poll(swiped).toEqual(['above'])
 })
 
-it('offers hidden layers, too, in its settings, and keeps what it could not show', async () => {
+it('lists hidden layers in its settings, too, and keeps a layer that isn’t available', async () => {
   await open([service('below', 'World'), { ...service('above', 'UnitedStates'), visibility: false }])
   const page = async (config: Config) => {
     const made = new Setting({ templateString: settingTemplate, nls: settingNls, config, map: widget.map })
@@ -118,7 +118,7 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
   expect(first.getConfig()).toMatchObject({ style: 'scope', layer: 'below' })
   expect(first.domNode.textContent).toContain('within the spyglass by default')
 
-  // Its service is away.
+  // The layer's service doesn't respond.
   widget.map.removeLayer(widget.map.getLayer('below')!)
   await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
   const third = await page({ layer: 'below' })
@@ -138,8 +138,8 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
   for (const made of [first, second, third]) made.destroy()
 })
 
-it('begins with the layer that its settings show where none is chosen, which is one to be seen', async () => {
-  // The topmost ones are hidden.
+it('starts with the first visible layer if none is configured, like its settings page', async () => {
+  // The topmost layers are hidden.
   const map = await openWebMap('data-review')
   const setting = await openSetting<Setting>('Swipe', { map })
   await vi.waitUntil(() => setting.swipeLayers.value)
@@ -148,7 +148,7 @@ it('begins with the layer that its settings show where none is chosen, which is 
   expect([setting.swipeLayers.value, widget._currentLayerId]).toEqual(['signs', 'signs'])
 })
 
-it('moves to the configured layer when that comes late', async () => {
+it('switches to the configured layer when it’s added late', async () => {
   await open([service('early', 'World')], { layer: 'late' })
   await expect.poll(swiped).toEqual(['early'])
   const late = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'late' })
@@ -156,7 +156,7 @@ it('moves to the configured layer when that comes late', async () => {
   await expect.poll(swiped).toEqual(['late'])
 })
 
-it('finds the configured layer again under another id', async () => {
+it('finds the configured layer if its ID has changed', async () => {
   const layerNames = { id: 'before', title: 'again', url: `${server}/World/MapServer` }
   await open([service('again', 'World'), service('above', 'UnitedStates')], { layer: 'before', layerNames })
   await expect.poll(swiped).toEqual(['again'])

@@ -9,13 +9,13 @@ import type texts from './nls/strings.json'
 
 export interface Config extends Record<string, unknown> {
   style?: 'vertical' | 'horizontal' | 'scope' | (string & {})
-  /** The id of the layer that is swiped at first. */
+  /** The ID of the layer to swipe at first. */
   layer?: string
-  /** What it was called when it was chosen. */
+  /** The layer's ID, title, and URL when it was selected. */
   layerNames?: LayerNames
 }
 
-/** Lets the user wipe a layer aside to compare it with what lies beneath; without layers, the base map. */
+/** Lets the user swipe a layer aside to compare it with what is below. Without layers, this is the basemap. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-swipe'
 
@@ -26,11 +26,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Whether the swipe is on. */
   open = false
   _isFirst = true
-  /** The id of the layer that is swiped; empty for the base map. */
+  /** The ID of the layer that is swiped, or empty for the basemap. */
   _currentLayerId = ''
   swipeIcon = this.attached('swipeIcon')
   swipeLayers = this.attached<HTMLSelectElement>('swipeLayers')
-  /** The configured layer, until it is there or the user has chosen; its service may answer late. */
+  /** The ID of the configured layer, until that has loaded, or the user has selected another one. */
   #wished = ''
 
   override postCreate(): void {
@@ -41,7 +41,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.showState()
   }
 
-  /** Opened once more while it is open, the widget switches the swipe off and on. */
+  /** Opening the widget while it's open turns swiping off, or on again. */
   override onOpen(): void {
     this.toggle()
   }
@@ -63,7 +63,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         () => LayerInfos.getInstance(this.map, this.map.itemInfo),
         (layerInfos) => {
           this.bind(layerInfos)
-          // It may have been closed in the meantime.
+          // The widget may have been closed in the meantime.
           if (this.state !== 'closed') this._enableSwipe()
         },
       )
@@ -76,7 +76,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const follow = () => this._isFirst || this.followLayers()
     this.own(layerInfos.on('layerInfosChanged', follow))
     this.own(layerInfos.on('layerInfosIsShowInMapChanged', follow))
-    // The model doesn't tell of a base map's layers.
+    // The layer model fires no events for layers of the basemap.
     this.own(this.map.on('layer-add', ({ layer }) => void (layer._basemapGalleryLayerType && follow())))
   }
 
@@ -109,7 +109,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.followLayers()
   }
 
-  /** The chosen layer stays, also hidden, for as long as it is on the map; then the first that shows takes its place. */
+  /**
+   * Keeps the selected layer as long as it's on the map, even if it's hidden. Then the first visible one replaces it.
+   */
   private followLayers(): void {
     const stored = namesBeside(this.#wished, this.config.layerNames)
     const [wished] = findLayersOnMap([stored], this.layerInfosObj!.getLayerInfoArray(), namesOf, this.map)
@@ -128,7 +130,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (layers.length) this.createSwipeControl(layers, place)
   }
 
-  /** Those that show, and the current one in any case. */
+  /** All visible layers, and the current one even if it's hidden. */
   _getVisibleLayerInfos(currentId = ''): LayerInfo[] {
     return this.layerInfosObj!.getLayerInfoArray().filter(
       (info) => info.isShowInMap() || info.id === currentId,
@@ -140,14 +142,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.swipeLayers.replaceChildren(
       ...infos.map((info) => {
         const isChosen = info.id === this._currentLayerId
-        // The mark keeps the parenthesis at its end on a page from right to left.
+        // The left-to-right mark keeps the parenthesis at the end on right-to-left pages.
         const label = info.isShowInMap() ? info.title : `${info.title}(${invisible})\u200e`
         return new Option(label, info.id, isChosen, isChosen)
       }),
     )
   }
 
-  /** The map's layers of an entry, which may be several; without an entry, those of the base map. */
+  /** The map's layers for an entry, which can be several, or those of the basemap without an entry. */
   _getLayerParams(layerId: string): Layer[] {
     const { map } = this
     const layerInfos = this.layerInfosObj!

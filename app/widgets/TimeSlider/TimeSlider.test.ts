@@ -41,7 +41,7 @@ async function open(properties?: TimeSliderProperties, timeAnimation?: boolean) 
 
 const textOf = (selector: string) => widget.domNode.querySelector(selector)!.textContent
 
-it('plays the map through the time of its web map, while a layer with time shows', async () => {
+it('plays the map over the web map’s time range, while a layer with time data is visible', async () => {
   const { widget, map, button } = await open(year)
   expect(button.title).toBe(nls.enableTips)
   button.click()
@@ -62,7 +62,7 @@ it('plays the map through the time of its web map, while a layer with time shows
   expect(widget.domNode.className).not.toContain('show-time-slider')
 })
 
-it('leaves the map alone when it was closed before the slider was there', async () => {
+it('leaves the map alone if it was closed before the slider was ready', async () => {
   const { widget, map } = await open(year)
   const showing = widget.showTimeSlider()
   widget.onClose()
@@ -74,7 +74,7 @@ it('leaves the map alone when it was closed before the slider was there', async 
   expect(map.timeSlider).toBeNull()
 })
 
-it('makes as many steps as the web map says, without marks where they would be too many', async () => {
+it('has as many steps as the web map specifies, without tick marks if there would be too many', async () => {
   const { widget } = await open({ ...year, numberOfStops: 25, thumbCount: 1 })
   await widget.showTimeSlider()
   expect(widget.timeSlider!.timeStops).toHaveLength(26)
@@ -82,7 +82,7 @@ it('makes as many steps as the web map says, without marks where they would be t
   expect(textOf('.time-extent')).toBe('January 1, 2025')
 })
 
-it('says so when there is nothing to play', async () => {
+it('shows a message if there is nothing to play', async () => {
   const { widget } = await open()
   await widget.showTimeSlider()
   expect([widget.timeSlider, textOf('.time-extent')]).toEqual([null, nls.noProperties])
@@ -92,7 +92,7 @@ it('says so when there is nothing to play', async () => {
   expect(button.ariaDisabled).toBe('true')
 })
 
-it('keeps to the time that live layers have data for by now', async () => {
+it('plays only the time for which live layers have data now', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const url = `${server}/Transportation/Traffic/FeatureServer/0`
   const { timeExtent: now } = await (await fetch(`${url}?f=json&returnUpdates=true`)).json()
@@ -124,14 +124,14 @@ it.each([
   ['2025-01-31T23:00', '2025-02-01T01:00', 'January 31, 2025', 'February 1, 2025'],
   ['2015-01-05T10:00', '2025-01-05T10:00', 'January 5, 2015', 'January 5, 2025'],
   ['2014-01-05T10:00', '2025-01-05T10:00', '2014', '2025'],
-])('tells %s and %s apart', (start, end, from, to) => {
-  // Newer browsers part the time from AM with a narrow space.
+])('describes the time from %s to %s', (start, end, from, to) => {
+  // Newer browsers put a narrow space before AM and PM.
   const plain = (text?: string) => text?.replace(/\u202f/g, ' ')
   const described = describeTime(new Date(start), end ? new Date(end) : null)
   expect([plain(described.from), plain(described.to)]).toEqual([from, to])
 })
 
-it('lets the author choose whether layers are named', () => {
+it('lets the author choose whether to show layer names', () => {
   const config = { theirs: 1 }
   const page = new Setting({ config, nls: {}, templateString: settingTemplate })
   page.placeAt(freshPage()).startup()

@@ -18,13 +18,13 @@ interface Config extends Record<string, unknown> {
 }
 
 const fadeTime = 500
-/** Pixels to the map's edge when the slider has to move in. */
+/** Pixels to leave at the map's edge if the slider has to move in. */
 const gap = 8
-/** With more stops their marks would run into each other. */
+/** If there are more stops, their tick marks would overlap. */
 const mostTicks = 25
 const speeds = [0.5, 1, 2, 4]
 
-/** Plays the map through the time that its web map names. */
+/** Plays the map over the time range that its web map specifies. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-timeslider'
 
@@ -36,9 +36,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   private speedNode = this.attached<HTMLSelectElement>('speedContainerNode')
   #layerInfos?: Promise<LayerInfos>
   #properties?: Promise<TimeSliderProperties | null>
-  /** Milliseconds per step, as the web map has it. */
+  /** Milliseconds per step, as specified by the web map. */
   #rate = 1000
-  /** Whether the slider shows, or will as soon as its time is known. */
+  /** Whether the slider is visible, or will be as soon as its time range is known. */
   #isWanted = false
 
   override postCreate(): void {
@@ -49,7 +49,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       ...speeds.map((speed) => new Option(`${numberFormat({}).format(speed)}×`, String(speed))),
     )
     this.speedNode.value = '1'
-    // Beside its icon there is room to say what can be done.
+    // A widget that opens from an icon has room for a hint.
     this.domNode.classList.toggle('with-hint', !!this.closeable)
     this.listen(this.button, 'click', () => this.hasVisibleLayers && void this.showTimeSlider())
     this.listen(close, 'click', () => this.closeTimeSlider())
@@ -62,7 +62,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.own(this.map.on('resize', () => this.resize()))
   }
 
-  /** Whoever opened the widget by its icon wants the slider. */
+  /** If the user has opened the widget with its icon, shows the slider at once. */
   override onOpen(): void {
     this._initLayerInfosObj().then(
       () => {
@@ -98,7 +98,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this.#layerInfos
   }
 
-  /** Without visible layers there is nothing to play. */
+  /** Updates the button and labels. Without visible layers, there is nothing to play. */
   private followLayers(): void {
     const { button, hasVisibleLayers } = this
     button.title = this.nls[hasVisibleLayers ? 'enableTips' : 'disableTips']
@@ -184,7 +184,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (hadFocus) this.button.focus()
   }
 
-  /** The map shows all of its time again. */
+  /** Removes the slider, so that the map shows all of its time again. */
   removeTimeSlider(): void {
     if (!this.timeSlider) return
     this.timeSlider.destroy()
@@ -212,7 +212,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this.visibleLayers.map(({ id }) => this.layerInfosObj!.getLayerInfoById(id)?.title ?? '')
   }
 
-  /** A finger's sizes on a phone; and nowhere a part beyond the map's edge, whatever the widget grew from. */
+  /** Uses larger controls on phones, and moves the widget back inside the map if it has grown beyond the edge. */
   _adaptResponsive(): void {
     const { domNode } = this
     domNode.classList.toggle('mobile-time-slider', appInfo.isRunInMobile)

@@ -5,7 +5,7 @@ const minutes = { hour: 'numeric', minute: '2-digit' } as const
 const seconds = { ...minutes, second: '2-digit' } as const
 const milliseconds = { ...seconds, fractionalSecondDigits: 3 } as const
 
-/** Writes a start and an end as precisely as it takes to tell them apart; without an end, the start's day. */
+/** Formats a start and an end precisely enough to tell them apart. Without an end, formats the start's date. */
 export default function describeTime(start: Date, end: Date | null): { from: string; to?: string } {
   if (!end) return { from: write(start, long) }
   const { date, time, isDateRepeated } = formatsFor(start, end)

@@ -3,7 +3,7 @@ import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import TimeExtent from 'corvane/TimeExtent'
 
-/** How the web map wants its time played. */
+/** The web map's settings for playing its time. */
 export interface TimeSliderProperties {
   startTime: number
   endTime: number
@@ -13,10 +13,10 @@ export interface TimeSliderProperties {
   thumbMovingRate?: number
 }
 
-/** Milliseconds after which a service's description of old has to do. */
+/** How long to wait for a service's current time extent before using the known one, in milliseconds. */
 const patience = 10_000
 
-/** A copy of the web map's properties, within the time that the data of live layers cover by now. */
+/** Returns a copy of the web map's settings. With live layers, it's limited to the time for which there is data now. */
 export async function readProperties(map: CorvaneMap): Promise<TimeSliderProperties | null> {
   const given = map.itemInfo?.itemData.widgets?.timeSlider?.properties
   if (!given) return null
@@ -46,7 +46,7 @@ async function timeOf(layer: Layer): Promise<TimeExtent | null> {
   }
 }
 
-/** The part of a range that there are data for; where there is none, all the time of the data. */
+/** Limits a range to the time with data. If there is none in the range, returns the whole time with data. */
 function limit({ startTime, endTime }: TimeSliderProperties, extents: (TimeExtent | null)[]) {
   const times = extents.flatMap((extent) => extent?.toJson() ?? []).filter((time) => time !== null)
   if (!times.length) return {}

@@ -30,17 +30,17 @@ const template = `
     <p role="status" hidden data-attach-point="areasHint">\${areasHint}</p></li>
 </ul>`
 
-/** Where reports count: everywhere, in what the map shows, in an area that is drawn, or in areas of a layer. */
+/** Sets where reports are counted: everywhere, in the map's view, in a drawn area, or in areas of a layer. */
 export default class AreaChoice extends Control<{ change: [] }> {
   mode: Mode = 'clearSpatialFilter'
-  /** Draws areas and takes clicks, with marks of its own on the map. */
+  /** Draws areas, receives clicks, and shows the selected areas on the map. */
   #tool: DrawBox
   #extentWatch: Handle | null = null
-  /** What the pointer says while areas are clicked. */
+  /** Changes the text next to the pointer while the user selects areas. */
   #tip: Handle | null = null
-  /** Where areas were clicked that haven't been found yet. */
+  /** Clicked locations whose areas haven't been found yet. */
   #clicks: Point[] = []
-  /** The chosen areas by their object ids. */
+  /** The selected areas by object ID. */
   #areas = new Map<unknown, Graphic>()
 
   constructor(
@@ -58,7 +58,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
       this.#tip?.remove()
       this.#tip = isClicked ? changeTexts(jsapi.toolbars.draw, { addPoint: () => nls.areasTip }) : null
       this.attached('areasHint').hidden = !isClicked
-      // What has been drawn still counts.
+      // After the user has finished drawing, the area still applies.
       const waits = !isAtWork && !!toolbar._geometryType
       this.attached(this.mode).ariaPressed = String(!waits)
       this.domNode.classList.toggle('at-rest', waits)
@@ -69,12 +69,12 @@ export default class AreaChoice extends Control<{ change: [] }> {
     this.reset()
   }
 
-  /** Everywhere again, and nothing on the map. */
+  /** Counts everywhere again, and removes all areas from the map. */
   reset(): void {
     this.#begin('clearSpatialFilter')
   }
 
-  /** The area as it is now; null for everywhere. */
+  /** Returns the current area, or null for everywhere. */
   async find(signal: AbortSignal): Promise<Polygon | null> {
     if (this.mode === 'currentMapExtent') return inOneWorld(this.map.extent)
     for (let [click] = this.#clicks; click; [click] = this.#clicks) {
@@ -90,11 +90,11 @@ export default class AreaChoice extends Control<{ change: [] }> {
     return (await service!.union(shapes)) as Polygon
   }
 
-  /** Also begins the same anew, unless it waited for another tool. */
+  /** Selecting the current mode again restarts it, or resumes it if another tool has interrupted it. */
   #choose(mode: Mode): void {
     if (mode === this.mode && this.#tool.drawToolBar?.resume()) return
     this.#begin(mode)
-    // One area is drawn, but several are clicked.
+    // Users draw a single area, but can click several.
     this.#tool.deactivateAfterDrawing = mode === 'spatialFilter'
     if (mode === 'spatialFilter') this.#tool.activate('POLYGON')
     else if (mode === 'censusBlock') {
@@ -133,12 +133,12 @@ export default class AreaChoice extends Control<{ change: [] }> {
       outSpatialReference: this.map.spatialReference,
     })
     const { features, objectIdFieldName, fields } = await new QueryTask(this.config.selectUrl!).execute(query)
-    // Older map services name it only by its type.
+    // Older map services identify the ID field only by its type.
     const idField = objectIdFieldName ?? fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
     return features.map((area) => [area.attributes[idField ?? 'OBJECTID'], area])
   }
 
-  /** A second click on an area takes it back. */
+  /** Selects an area, or removes it if it was already selected. */
   #toggle(id: unknown, area: Graphic): void {
     const known = this.#areas.get(id)
     if (known) {
@@ -151,7 +151,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
   }
 }
 
-/** Across the date line, a service looks on both sides of its world only if it is told so. */
+/** Divides an area at the date line. Otherwise, services would only search on one side. */
 function inOneWorld(area: Geometry): Polygon {
   const known = normalize(area)
   return known instanceof Extent ? Polygon.fromExtent(known) : (known as Polygon)

@@ -9,7 +9,7 @@ import type { ColorMap } from './ReviewerMapHelper'
 
 interface Counts {
   result: DashboardResult
-  /** What people call the field. */
+  /** The field's name for users. */
   alias: string
   colorMap: ColorMap
 }
@@ -33,12 +33,14 @@ const template = `
 const otherColor = '#000000'
 const unknownColor = '#1f77b4'
 
-/** Counts as a pie or as bars. What doesn't fit on one page is one entry, which leads to the next page. */
+/**
+ * Shows counts as a pie or bar chart. Values that don't fit are combined in one entry, which leads to the next page.
+ */
 export default class DashboardCharts extends Control {
   #chart: Chart | null = null
   #kind: Kind = 'pieChart'
   #counts: Counts | null = null
-  /** How far somebody has gone into the others. */
+  /** The current page, starting at 0. */
   #level = 0
   #entries: ChartEntry[] = []
 
@@ -116,7 +118,7 @@ export default class DashboardCharts extends Control {
     })
   }
 
-  /** The first bar is the lowest. */
+  /** The entries in the order of the chart, where the first bar is at the bottom. */
   get #drawn(): ChartEntry[] {
     return this.#kind === 'pieChart' ? this.#entries : this.#entries.toReversed()
   }
@@ -156,7 +158,7 @@ export default class DashboardCharts extends Control {
       : make('span', '', { textContent: label, dir: 'auto' })
     if (entry.isOther) text.onclick = () => this.#turnTo(this.#level + 1)
     line.style.setProperty('--color', this.#colorOf(entry))
-    // Some values share a colour.
+    // The count helps to tell values apart that share a color.
     line.append(text, make('span', 'count', { textContent: String(entry.count) }))
     return line
   }

@@ -1,10 +1,10 @@
 /** A field that reports can be counted by. */
 export interface DashboardFieldInfo {
-  /** As the review service calls it, or "LIFECYCLEPHASE", which is computed from the status. */
+  /** The name in the review service, or "LIFECYCLEPHASE", which is calculated from the status. */
   dashboardFieldName: string
   alias: string
   isVisible: boolean
-  /** Chosen at the start. */
+  /** Whether the field is selected at first. */
   isDefault: boolean
 }
 
@@ -12,13 +12,13 @@ export default interface DashboardConfig extends Record<string, unknown> {
   /** The review extension of a map service. */
   vqsSOEURL?: string
   dashboardFieldNames?: DashboardFieldInfo[]
-  /** So many values have a bar of their own; the others are one together. */
+  /** The number of values with their own bar or slice. All others are combined. */
   numberChartSections?: number
-  /** Areas are chosen from a layer, unless it says "false". */
+  /** Users can select areas from a layer, unless this is "false". */
   includeGeographicFilter?: string
-  /** The layer of these areas, and the map service that shows it. */
+  /** The layer with these areas, and the map service that shows it. */
   selectUrl?: string
   selectMapUrl?: string
-  /** Makes one area of several. */
+  /** The service that merges several areas into one. */
   geometryServiceURL?: string
 }

@@ -5,18 +5,18 @@ import { appendPath } from 'corvane/urlUtils'
 
 const ids = ['reviewerPointLayer', 'reviewerLineLayer', 'reviewerPolygonLayer']
 
-/** The reports themselves on the map: points above lines above areas. */
+/** Shows the reports on the map: points on top, then lines, then areas. */
 export default class ResultLayers {
   #layers: FeatureLayer[] = []
 
   constructor(
     private map: CorvaneMap,
     private serviceUrl: string,
-    /** Hears whether reports are missing on the map; what can't be drawn is tried again by itself. */
+    /** Is told whether reports are missing on the map. The layers try again by themselves. */
     private tell: (isIncomplete: boolean) => void,
   ) {}
 
-  /** Reads them anew, so that what was reported since is there, too. */
+  /** Reloads the reports, to include new ones. */
   show(renderers: UniqueValueRenderer[], definitionExpression: string): void {
     this.remove()
     this.#layers = ids.map((id, index) => {

@@ -8,11 +8,11 @@ import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import type DashboardResult from 'corvane/tasks/vettra/DashboardResult'
 import { appendPath } from 'corvane/urlUtils'
 
-/** Colours by the text of a value. */
+/** Colors by value, converted to text. */
 export type ColorMap = Map<string, string>
 
 export interface DrawingOptions {
-  /** For points, lines and areas. */
+  /** For points, lines, and areas, in this order. */
   renderers: UniqueValueRenderer[]
   colorMap: ColorMap
 }
@@ -31,13 +31,13 @@ const symbols: ((color: string) => MapSymbol)[] = [
   (color) => new SimpleFillSymbol('solid', new SimpleLineSymbol('solid', color, 1), color),
 ]
 
-/** Has the map and the charts draw each value in one colour, for as long as the helper lives. */
+/** Assigns a color to each value, which the map and the charts use as long as the helper exists. */
 export default class ReviewerMapHelper {
-  /** By the name of the field. */
+  /** By field name. */
   #colorMaps = new Map<string, ColorMap>()
   #fieldNames: string[] | null = null
 
-  /** The map service that shows the reports. */
+  /** `serviceUrl` is the URL of the map service that shows the reports. */
   constructor(private serviceUrl: string) {}
 
   async getLayerDrawingOptions(result: DashboardResult): Promise<DrawingOptions> {
@@ -55,9 +55,9 @@ export default class ReviewerMapHelper {
     return { renderers, colorMap }
   }
 
-  /** The layers' own name of a field, which may begin with that of its table. */
+  /** The name of a field in the layers, which may start with that of its table. */
   async #fieldOf(name: string): Promise<string> {
-    // Who tries again mustn't wait for an answer that never came.
+    // Store the result, not the promise: another attempt must not wait for a response that never arrived.
     const names = (this.#fieldNames ??= await this.#readFieldNames())
     const qualifier = names.find((known) => /severity/i.test(known))!.replace(/severity.*/i, '')
     const wanted = (qualifier + name.replace(/featureobjectclass/i, 'origintable')).toLowerCase()
@@ -71,7 +71,7 @@ export default class ReviewerMapHelper {
     throw new ServiceError('Unexpected response received from server', 500)
   }
 
-  /** What has a colour keeps it; a new value gets the next one that is free. */
+  /** Values keep their colors, and new ones get the next free color. */
   #colorsOf({ fieldName, fieldValues }: DashboardResult): ColorMap {
     const own = /severity/i.test(fieldName)
       ? severityColors

@@ -12,9 +12,9 @@ import nls from './nls/strings.json'
 import type Widget from './Widget'
 
 const services = inject('services')
-// Areas can be chosen wherever nothing speaks against it.
+// Without this setting, users can select areas.
 const { includeGeographicFilter: _, ...config } = exampleConfig<DashboardConfig>(example, 'dashboard')
-/** The same service, with one answer in turn as it is described. */
+/** The same service, but it delays its responses by these times. */
 const slow = (times: string) => config.vqsSOEURL!.replace(services, `${services}/switch/late:${times}`)
 
 const open = async (changes: DashboardConfig = {}) => {
@@ -26,7 +26,7 @@ const title = () => page.getByRole('heading', { name: nls.resultsBy.trim() })
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 
-test('what comes after closing changes nothing, and opening begins anew', async () => {
+test('responses that arrive after closing change nothing, and opening starts from the beginning', async () => {
   const allAnswered = followRequests()
   const { map, widget } = await open({ vqsSOEURL: slow('400') })
   const layers = () => map.graphicsLayerIds.filter((id) => id.startsWith('reviewer'))
@@ -45,10 +45,10 @@ test('what comes after closing changes nothing, and opening begins anew', async 
   expect([layers(), title().query()]).toEqual([[], null])
 })
 
-test('areas are chosen and taken back by a click, each on its own', async () => {
+test('one click selects an area, and another removes it', async () => {
   const { map, widget } = await open()
   await expect.element(title()).toBeVisible()
-  // People report errors meanwhile, in the other sessions.
+  // Reports may be added to the other sessions in the meantime.
   await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
   await userEvent.selectOptions(widget.sessionNameSelect, 'Session 3 : Automatic Checks')
   await expect.element(title()).toBeVisible()
@@ -89,7 +89,7 @@ test('areas are chosen and taken back by a click, each on its own', async () => 
   expect(map.showInfoWindowOnClick).toBe(true)
 })
 
-test('a session without reports shows none on the map either', async () => {
+test('a session without reports shows none on the map, either', async () => {
   const sessionName = `Empty ${Math.random()}`
   const body = new URLSearchParams({ sessionName })
   await fetch(`${config.vqsSOEURL}/Utilities/createReviewerSession`, { method: 'POST', body })
@@ -103,7 +103,7 @@ test('a session without reports shows none on the map either', async () => {
   expect(layer.getDefinitionExpression()).toContain(name.value)
 })
 
-test('a view across the date line counts on both sides of it', async () => {
+test('if the view crosses the date line, reports on both sides are counted', async () => {
   const { map, widget } = await open()
   await expect.element(title()).toBeVisible()
   await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
@@ -114,7 +114,7 @@ test('a view across the date line counts on both sides of it', async () => {
   expect(sides.sort()).toEqual([-1, 1])
 })
 
-test('without a list of fields it counts by those that the service has, and without areas by none', async () => {
+test('without configured fields, it counts by the service’s own, and without a layer, users can’t select areas', async () => {
   await open({ dashboardFieldNames: undefined, selectUrl: '' })
   await expect.element(title()).toHaveTextContent(/severity/i)
   await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))

@@ -20,25 +20,25 @@ import type texts from './nls/strings.json'
 import ResultLayers from './ResultLayers'
 import ReviewerMapHelper, { type DrawingOptions } from './ReviewerMapHelper'
 
-/** What is on the map of a field and a session, whatever area is looked at. */
+/** What the map shows for a field and a session, regardless of the selected area. */
 interface Whole {
   options: DrawingOptions
   where: string
 }
 
 interface Answer {
-  /** The counts of the area. */
+  /** The counts in the selected area. */
   result: DashboardResult
   whole: Whole
 }
 
-/** Counts the reports about errors in the data, as charts, and shows them on the map in the same colours. */
+/** Shows charts of the reports about errors in the data, and the reports themselves on the map in the same colors. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'vqs-widget-dashboard'
   static override defaults = defaults
 
   declare config: DashboardConfig
-  /** None where no service takes reports. */
+  /** Null if no review service is configured. */
   tabContainer: TabContainer | null = null
   dashboardTask!: DashboardTask
   reviewerResultsTask!: ReviewerResultsTask
@@ -48,9 +48,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   sessionNameSelect = this.attached<HTMLSelectElement>('sessionNameSelect')
   #layers!: ResultLayers
   #areasLayer: OrluneDynamicMapServiceLayer | null = null
-  /** The chosen field, and what people call it. */
+  /** The selected field, and its name for users. */
   #field = { name: '', alias: '' }
-  /** Null as soon as another field or session is chosen. */
+  /** Null after the user has selected another field or session. */
   #whole: Whole | null = null
 
   override postCreate(): void {
@@ -115,7 +115,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#areasLayer = null
   }
 
-  // What can be chosen
+  // Options
 
   #listSessions(): void {
     const ask = async () => (await this.dashboardTask.getReviewerSessions()).reviewerSessions
@@ -152,14 +152,14 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.#field = { name: first.dashboardFieldName, alias: first.alias || first.dashboardFieldName }
   }
 
-  /** The layer that areas are chosen from. */
+  /** Shows the layer from which users select areas. */
   #showAreas(): void {
     const { selectMapUrl, selectUrl = '', includeGeographicFilter } = this.config
     if (!selectMapUrl || includeGeographicFilter === 'false' || this.#areasLayer) return
     const layer = new OrluneDynamicMapServiceLayer(selectMapUrl)
     const shown = Number(/\/(\d+)$/.exec(selectUrl)?.[1] ?? -1)
     layer.setVisibleLayers([shown])
-    // Lists of the map's layers would call it by its id.
+    // Without a title, layer lists would show the layer's ID.
     layer.on('load', () => {
       layer.title = layer.layerInfos.find(({ id }) => id === shown)?.name ?? ''
     })
@@ -167,9 +167,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.map.addLayer(layer)
   }
 
-  // What is counted
+  // Counting
 
-  /** Another field or session also changes what is on the map. */
+  /** Call this after the field or session has changed, because that also changes the map. */
   #countAnew(): void {
     this.#whole = null
     this.#count()
@@ -184,7 +184,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         (answer) => this.#show(answer),
         place,
       )
-    // Where none are configured, those that the settings page would list.
+    // If no fields are configured, use those that the settings page would list.
     else
       void this.load(
         () => countedFields(this.config.vqsSOEURL!),
@@ -203,7 +203,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     filters.addSpatialFilter(area)
     const result = area ? await this.#countBy(filters) : null
     const { colorMap } = this.#whole?.options ?? {}
-    // A value that was reported only now has no colour yet.
+    // New values don't have a color yet.
     const isKnown = result?.fieldValues.every((value) => colorMap?.has(String(value)))
     if (result && this.#whole && isKnown) return { result, whole: this.#whole }
     signal.throwIfAborted()

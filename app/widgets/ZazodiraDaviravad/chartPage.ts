@@ -3,13 +3,13 @@ import type DashboardResult from 'corvane/tasks/vettra/DashboardResult'
 export interface ChartEntry {
   value: string | number
   count: number
-  /** Stands for all values that have no place of their own on this page. */
+  /** Whether this entry combines all values that don't fit on this page. */
   isOther?: boolean
 }
 
 /**
- * What one page of the charts shows of a result: so many values, the most frequent first, and the others as one,
- * which lead to the next page. Where all have room, they stay in the result's order.
+ * Returns the entries of a page, with the most frequent values first. The last entry combines the remaining values, and
+ * leads to the next page. If all values fit on the first page, they keep the result's order.
  */
 export default function chartPage(result: DashboardResult, size: number, level: number): ChartEntry[] {
   const { fieldValues } = result
@@ -22,7 +22,7 @@ export default function chartPage(result: DashboardResult, size: number, level: 
   const sorted = [...counts.values()].sort(
     (a, b) =>
       b.count - a.count ||
-      // Of equal ones, whole numbers come first, in their order; the others stay as they are.
+      // If counts are equal, whole numbers come first, in ascending order, and the others keep their order.
       Number(isWhole(b)) - Number(isWhole(a)) ||
       (isWhole(a) ? Number(a.value) - Number(b.value) : 0),
   )

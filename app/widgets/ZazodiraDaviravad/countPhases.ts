@@ -4,7 +4,7 @@ import ReviewerLifecycle from 'corvane/tasks/vettra/ReviewerLifecycle'
 const { REVIEW, CORRECTION, VERIFICATION } = ReviewerLifecycle
 const phases = [REVIEW, CORRECTION, VERIFICATION]
 
-/** The counts by phase, from those by status; a status of no phase isn't counted. */
+/** Converts counts by status to counts by phase. A status without a phase isn't counted. */
 export default function countPhases({ fieldValues, counts, filters }: DashboardResult): DashboardResult {
   const byPhase = new Map<number, number>()
   for (const [index, status] of fieldValues.entries()) {

@@ -1,13 +1,13 @@
 import DashboardTask from 'corvane/tasks/vettra/DashboardTask'
 import type { DashboardFieldInfo } from './DashboardConfig'
 
-/** The fields that a review service counts by, with what is stored of them; without that, as they are at first. */
+/** The fields that a review service counts by, with their stored settings, or defaults if nothing is stored. */
 export default async function countedFields(
   url: string,
   stored: DashboardFieldInfo[] = [],
 ): Promise<DashboardFieldInfo[]> {
   const { fieldNames } = await new DashboardTask(url).getDashboardFieldNames()
-  // The phase isn't the service's, even if it has one: the dashboard counts it from the status.
+  // Leave out the service's own phase field, because the dashboard calculates the phase from the status.
   const counted = fieldNames.filter((name) => !/^(batchjobcheckgroup|lifecyclephase)$/i.test(name))
   return [...counted, 'LIFECYCLEPHASE'].map((name) => {
     const known = stored.find(({ dashboardFieldName }) => dashboardFieldName === name)

@@ -26,7 +26,7 @@ describe('a page of the charts', () => {
   const page = (size: number, level = 0) =>
     chartPage(result, size, level).map(({ value, count, isOther }) => (isOther ? `+${count}` : value))
 
-  it('shows all as they come, or the most frequent and the others together', () => {
+  it('shows all values in their order, or the most frequent ones and the others combined', () => {
     expect(page(6)).toEqual(['b', 'Other', 10, 3, 'a', 'rare'])
     expect(page(5)).toEqual(['Other', 3, 10, 'b', 'a', '+1'])
     expect([0, 1, 2].map((level) => page(2, level))).toEqual([
@@ -37,7 +37,7 @@ describe('a page of the charts', () => {
   })
 })
 
-it('phases are counted from the statuses that have one', () => {
+it('phases are counted from the statuses that belong to one', () => {
   const { fieldName, fieldValues, counts } = countPhases(
     resultOf('lifecyclestatus', [
       [4, 1],
@@ -51,14 +51,14 @@ it('phases are counted from the statuses that have one', () => {
   expect([fieldName, fieldValues, counts]).toEqual(['lifecyclephase', [6, 2], [5, 5]])
 })
 
-describe('colours on the map', () => {
+describe('colors on the map', () => {
   const answer = (...names: string[]) =>
     vi
       .spyOn(window, 'fetch')
       .mockImplementation(async () => Response.json({ fields: names.map((name) => ({ name })) }))
   afterEach(() => vi.restoreAllMocks())
 
-  it('are each value’s own for good, by the names that the layers give their fields', async () => {
+  it('stay the same for each value, and use the layers’ own field names', async () => {
     const asked = answer('OBJECTID', 'Rev.Main.SEVERITY', 'Rev.Main.ORIGINTABLE')
     const helper = new ReviewerMapHelper('http://a.example/MapServer?token=1')
     const first = await helper.getLayerDrawingOptions(
@@ -75,7 +75,7 @@ describe('colours on the map', () => {
         .color!.toHex()
         .toUpperCase()
     expect([colourOf('Roads'), colourOf(null), colourOf('new')]).toEqual(['#E8940C', '#98C000', '#98C000'])
-    // What comes first now keeps what it had.
+    // Existing values keep their colors, even if others come first now.
     const { colorMap } = await helper.getLayerDrawingOptions(
       resultOf('FEATUREOBJECTCLASS', { Signs: 1, Roads: 1 }),
     )
@@ -86,12 +86,12 @@ describe('colours on the map', () => {
     expect(String(asked.mock.lastCall![0])).toContain('/MapServer/0?')
   })
 
-  it('can’t be had of a service that knows no severity, but later they can', async () => {
+  it('can’t be loaded from a service without a severity field, but another attempt can succeed', async () => {
     answer('OBJECTID')
     const helper = new ReviewerMapHelper('http://a.example/MapServer')
     const ask = () => helper.getLayerDrawingOptions(resultOf('severity', { 1: 1 }))
     await expect(ask()).rejects.toThrow('Unexpected response received from server')
-    // Nor does one that never answers hold up who tries again.
+    // A request without a response doesn't block another attempt, either.
     vi.spyOn(window, 'fetch').mockImplementation(() => new Promise(() => {}))
     void ask()
     answer('severity')

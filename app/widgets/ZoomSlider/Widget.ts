@@ -4,7 +4,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import showDisabled from 'kesto/utils/showDisabled'
 import type texts from './nls/strings.json'
 
-/** Two buttons that take the map one level closer or farther. */
+/** Two buttons that zoom the map in and out by one level. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-zoomslider'
 
@@ -35,7 +35,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.map._extentUtil({ numLevels: -1 })
   }
 
-  /** Greys the button whose direction has no further level. */
+  /** Disables the button whose direction has no further level. */
   _zoomHandler(): void {
     const { map } = this
     const level = map.getLevel()

@@ -61,7 +61,7 @@ const select = (setting: Setting, index: number) =>
 const isFilled = (setting: Setting) =>
   expect.poll(() => setting.currentSQS?.filterField.getValue()?.parts.length).toBe(1)
 
-test('what was stored comes back, without fields that are gone; an unopened query key for key', async () => {
+test('saving keeps the stored queries, except for fields that the layer no longer has', async () => {
   const stored = [query('First', parcels), query('Second', parcels)]
   const setting = await open(...structuredClone(stored))
   await isFilled(setting)
@@ -82,7 +82,7 @@ test('what was stored comes back, without fields that are gone; an unopened quer
   expect(saved(setting)).toEqual(copy)
 })
 
-test('a query whose layer can’t be read is left and saved as it was stored', async () => {
+test('a query whose layer can’t be read can be left, and is saved as it was stored', async () => {
   const lost = query('Lost', `${server}/Nowhere/FeatureServer/0`)
   const setting = await open(structuredClone(lost), query('Parcels', parcels))
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
@@ -93,7 +93,7 @@ test('a query whose layer can’t be read is left and saved as it was stored', a
   expect(saved(setting).queries).toHaveLength(2)
 })
 
-test('a layer that has moved to https keeps its query when it is chosen again', async () => {
+test('selecting the same layer with an https URL keeps the query’s settings', async () => {
   const setting = await open(query('Parcels', parcels))
   await isFilled(setting)
   const [before] = structuredClone(saved(setting).queries)
@@ -102,7 +102,7 @@ test('a layer that has moved to https keeps its query when it is chosen again', 
   expect(saved(setting).queries).toEqual([{ ...before, url }])
 })
 
-test('who leaves out what a query needs is kept there, and told', async () => {
+test('an incomplete query stays open, and a message says what is missing', async () => {
   const setting = await open(query('First', parcels), query('Second', parcels))
   await isFilled(setting)
   setting.currentSQS!.title.setValue('')
@@ -118,7 +118,7 @@ test('who leaves out what a query needs is kept there, and told', async () => {
   expect(saved(setting).queries[0]!.popup!.title).toBe('A lot')
 })
 
-test('a layer of the map becomes a query, with the map’s filter; a table has no symbol', async () => {
+test('a query for a layer of the map starts with the map’s filter, and one for a table has no symbol', async () => {
   const setting = await open()
   const requests = setting.map.getLayer('requests') as FeatureLayer
   requests.setDefinitionExpression("STATUS = 'new'")
@@ -128,7 +128,7 @@ test('a layer of the map becomes a query, with the map’s filter; a table has n
     await userEvent.click(page.getByRole('treeitem', { name, exact: true }))
     await press('OK')
     await expect.poll(() => setting.queryList.getRows().length).toBe(length + 1)
-    // The dialog takes a moment to go.
+    // Wait until the dialog has closed.
     await expect.poll(() => page.getByRole('dialog').elements()).toHaveLength(0)
   }
   await choose('Citizen Requests')
@@ -150,7 +150,7 @@ test('a layer of the map becomes a query, with the map’s filter; a table has n
   expect(saved(setting).queries).toHaveLength(1)
 })
 
-test('results are sorted by fields of which each is used once', async () => {
+test('results can be sorted by several fields, each of which can be used only once', async () => {
   const setting = await open(query('First', parcels))
   await isFilled(setting)
   await userEvent.click(page.getByRole('tab', { name: nls.resultsSetting }))

@@ -14,7 +14,7 @@ import SingleQuerySetting from './SingleQuerySetting'
 
 type Row = HTMLTableRowElement
 
-/** The list of queries, and beside it the one that is selected. */
+/** The list of queries, next to the settings of the selected one. */
 export default class Setting extends SettingForm<QueryConfig, typeof texts> {
   static override baseClass = 'kesto-widget-query-setting'
 
@@ -50,12 +50,12 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
     this.listen(this.attached('btnAdd'), 'click', () => this._onAddNewClicked())
   }
 
-  /** False, and the user has been told why, while the selected query can't be taken. */
+  /** Returns false if the selected query is invalid, after telling the user why. */
   override getConfig(): QueryConfig | false {
     return this.keep() && super.getConfig()
   }
 
-  /** What a filter says in SQL follows from its parts. */
+  /** Regenerates the SQL of each filter from its parts. */
   protected override complete(config: QueryConfig): QueryConfig {
     for (const { url, filter } of config.queries ?? []) {
       if (!filter?.parts) continue
@@ -132,7 +132,7 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
     if (first) this.queryList.selectRow(first)
   }
 
-  /** Takes over what was edited. */
+  /** Stores the edited query in the list. Returns false if it's invalid. */
   private keep(): boolean {
     const query = this.currentSQS?.getConfig()
     if (query) this.queryList.keep(query, this.row)

@@ -20,17 +20,17 @@ import SortOrder from './SortOrder'
 
 type Config = QueryTaskConfig & Record<string, unknown>
 
-/** Edits one query. Until its layer is described, and when it can't be, the query stays as it was stored. */
+/** Edits one query. Until its layer's description has loaded, or if that fails, the query stays as it was stored. */
 export default class SingleQuerySetting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-single-query-setting'
   static override templateString = template
 
-  /** Descriptions of layers by their addresses, which the page keeps for all queries. */
+  /** Descriptions of layers by URL, which all queries on the page share. */
   declare layers: Map<string, LayerDefinitionJSON>
 
   private layer: LayerDefinitionJSON = {}
   private filter?: Filter
-  /** A stored condition can't be shown, and holds until there is another. */
+  /** Whether the stored condition can't be shown. It's kept until the user enters another one. */
   private isUnread = false
   private tabs = this.own(
     new TabContainer3(
@@ -46,7 +46,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
   private popupConfig = this.own(
     new PopupConfig({ columns: [this.makeKindColumn()] }, this.attached('popupConfig')),
   )
-  /** As it was stored: the picker rounds widths and shades. */
+  /** The stored symbol until the user changes it, because the picker rounds widths and colors. */
   private untouchedSymbol?: SymbolJSON | null
   private symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
 
@@ -69,7 +69,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
       validate: () => !!this.filter?.toJson(),
       focus: () => {
         this.tabs.selectTab(this.nls.queryDefinition)
-        // It goes to what is missing.
+        // This moves the focus to the missing value.
         this.filter?.toJson()
       },
     },
@@ -115,7 +115,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     this.listen(this.attached('btnSetSource'), 'click', () => this.emit('set-source', {}))
   }
 
-  /** The same layer answers at another address, as after a change to https: all that was set stays. */
+  /** Switches to another URL of the same layer, such as after a change to https, and keeps all settings. */
   moveTo(url: string): void {
     this.urlTextBox.value = url
     if (!this.isFilled) this.setConfig({ ...this.config, url })
@@ -129,7 +129,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
       this.layers.set(url, layer)
       this.layer = layer
       const { filter, ...stored } = withLayerFieldNames(config as StoredQuery, layer.fields)
-      // A condition may be written by hand.
+      // A condition written by hand has no parts.
       const isRead = !filter?.expr || filter.parts
       const read = isRead ? filter : readClause(filter.expr!, url, layer.fields)
       this.isUnread = !!filter && !read
@@ -149,7 +149,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     void this.filter.buildByFilterObj(this.urlTextBox.value, filter, this.layer)
   }
 
-  /** First the chosen ones, as they were chosen; what the layer no longer has is gone. */
+  /** Lists the selected fields first, in their order. Fields that the layer no longer has are left out. */
   private showFields(chosen: PopupField[]): void {
     const fields = this.layer.fields ?? []
     const isChosen = ({ name }: { name: string }) => chosen.some((each) => each.name === name)

@@ -17,7 +17,7 @@ const template = `
   <div data-attach-point="table"></div>
 </div>`
 
-/** Puts the fields that records are sorted by in their order, the first one first. None is there twice. */
+/** Lets the user select and order the fields to sort by. Each field can be used only once. */
 export default class SortFields extends Control {
   private names: string[]
   private btnAdd = this.attached<HTMLButtonElement>('btnAdd')

@@ -12,7 +12,9 @@ const template = `
   <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="btnSort">\${setSortingFields}</button>
 </div>`
 
-/** The order of the results, and a dialog to change it, where the layer can both order and page them. */
+/**
+ * The sort order of the results, with a dialog to change it. Hidden unless the layer supports both sorting and paging.
+ */
 export default class SortOrder extends Control {
   private orderByFields: string[] = []
 

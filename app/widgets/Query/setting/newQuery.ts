@@ -8,7 +8,7 @@ import shared from 'kesto/shared/utils'
 import completeQuery from '../defaults'
 import type { QueryTaskConfig } from '../QueryConfig'
 
-/** A query as it begins with a layer: for all that the layer shows in the map, with the layer's name. */
+/** A new query for a layer, with the layer's name and the filter that it has on the map. */
 export default function newQuery({ name, url, definition, layerInfo }: SourcePopupItem): QueryTaskConfig {
   const described = definition as LayerDefinitionJSON
   const layer = layerInfo?.layerObject as Partial<FeatureLayer> | undefined

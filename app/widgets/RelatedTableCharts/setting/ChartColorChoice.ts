@@ -18,7 +18,7 @@ interface Options extends SettingOptions {
   layerDetails: LayerDetails
 }
 
-/** One colour for a chart, those of a theme, or one for each value of a field. */
+/** Sets the colors of a chart: a single one, those of a theme, or one for each value of a field. */
 export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['ChartSetting']> {
   static override baseClass = 'corvaneCTColors'
   static override templateString = template
@@ -38,7 +38,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
   private field = offerFields(this.fieldNode, this.relatedFields, this.nls.defaultFieldSelectLabel)
   private valuesNode = this.attached('valuesNode')
   private valueColors = this.own(new ValueColors(this.nls)).placeAt(this.valuesNode)
-  /** As it was stored: it holds until the values of its field are there. */
+  /** The stored colors. Those for a field's values are kept until the values have loaded. */
   private stored?: ChartColor
   private isRead = false
 
@@ -47,7 +47,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
     this.colorType.value = colorTypes.singleColor
     this.attached('colorByFieldValueNode').hidden = !this.layerDetails.polygonLayerInfo.supportsDistinct
     this.valuesNode.hidden = true
-    // The swatch keeps its clicks to itself.
+    // A click on the color swatch doesn't reach the option around it, so select the option here.
     this.listen(this.colorPicker.domNode, 'click', () => (this.colorType.value = colorTypes.singleColor))
     this.listen(this.fieldNode, 'change', () => {
       this.colorType.value = colorTypes.byFieldValue
@@ -77,7 +77,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
     if (color.colorType === colorTypes.singleColor) this.colorPicker.setColor(new Color(color.colorInfo))
     else if (color.colorType === colorTypes.byThemeColor) this.chartThemeSelector.selectTheme(color.colorInfo)
     else {
-      // What is configured can be seen and changed, whatever the layer says.
+      // Always show a configured option, even if the layer doesn't support it.
       this.attached('colorByFieldValueNode').hidden = false
       this.field.setValue(color.colorInfo.layerField)
       this.readValues()

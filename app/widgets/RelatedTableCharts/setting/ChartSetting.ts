@@ -16,7 +16,7 @@ interface Options extends SettingOptions {
   config: ChartConfig & Record<string, unknown>
 }
 
-/** Sets up one chart, and shows what it will look like. */
+/** The settings of one chart, with a preview. */
 export default class ChartSetting extends SettingForm<
   ChartConfig & Record<string, unknown>,
   (typeof texts)['ChartSetting']
@@ -87,13 +87,13 @@ export default class ChartSetting extends SettingForm<
   }
 
   override getConfig(): (ChartConfig & Record<string, unknown>) | false {
-    // What is wrong must be seen to be put right.
+    // Show the tab with the invalid setting, so that the user can correct it.
     if (!this.sectionTitle.isValid() || !this.chartColor.validate())
       this.tabs.selectTab(this.nls.settingTabTitle)
     return super.getConfig()
   }
 
-  /** With made-up values: the real ones depend on the place. */
+  /** The preview uses sample values, because the real ones depend on the location. */
   _updatePreview(): void {
     const texts = {
       sectionTitle: this.sectionTitle.value,

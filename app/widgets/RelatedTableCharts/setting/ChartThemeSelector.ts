@@ -6,10 +6,10 @@ import chartThemes, { type ChartTheme, colorsOfTheme } from '../chartThemes'
 
 type SelectedTheme = Pick<ChartTheme, 'themeName' | 'className'>
 
-/** What the slices of the small pies stand for. */
+/** The sample values in the small pies. */
 const values = [0.35, 0.25, 0.42, 0.53, 0.69]
 
-/** Shows each theme as a small pie with its name. */
+/** A button that opens a list of color themes. Each one is shown as a small pie with its name. */
 export default class ChartThemeSelector extends Control<{ change: SelectedTheme }> {
   themes = chartThemes
   selectedTheme: SelectedTheme = recordOf(chartThemes[0]!)
@@ -29,13 +29,13 @@ export default class ChartThemeSelector extends Control<{ change: SelectedTheme 
     this.dialog = this.own(new TooltipDialog({ content: this.list, label }))
     this.list.on('select', ([theme]) => theme && this.choose(theme))
     this.list.on('open', () => this.hideChooseNode())
-    // The arrow keys go through the list, a click is a choice.
+    // Arrow keys select a theme and leave the list open. A click also closes it.
     this.listen(this.list.domNode, 'click', () => this.hideChooseNode())
     this.listen(this.domNode, 'click', () => this._onDropDownClick())
     this.selectTheme(this.selectedTheme)
   }
 
-  /** Shows and keeps a theme, also one that isn't offered. */
+  /** Selects a theme, even if it isn't in the list. */
   selectTheme({ themeName, className }: SelectedTheme): void {
     this.selectedTheme = { themeName, className }
     const drop = make('span', 'kesto-icon kesto-icon-down')

@@ -5,7 +5,7 @@ import make from 'toolkit/make'
 
 type TextNode = HTMLInputElement | HTMLTextAreaElement
 
-/** A button beside a text that puts tokens for fields into it, where the user writes. */
+/** A button next to a text box. It inserts tokens for fields at the cursor. */
 export default class FieldSelector extends Control {
   constructor(
     label: string,

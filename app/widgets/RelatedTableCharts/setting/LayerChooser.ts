@@ -3,7 +3,7 @@ import RelatedLayerChooser from 'kesto/places/RelatedLayerChooser'
 import type { LayerDetails } from '../RelatedTableChartsConfig'
 import findTables from './findTables'
 
-/** Chooses a layer of the map and one of the tables with numbers that are related to it. */
+/** Lets the user select a layer of the map, and one of its related tables with numeric fields. */
 export default class LayerChooser extends RelatedLayerChooser<LayerDetails> {
   protected override findPairs(url: string, signal: AbortSignal, layer?: LayerInfo): Promise<LayerDetails[]> {
     return findTables(this.map, url, signal, layer)

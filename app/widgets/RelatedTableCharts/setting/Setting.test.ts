@@ -24,11 +24,11 @@ const chartNamed = (name: string) => page.getByRole('row', { name })
 const field = (name: string) => page.getByLabelText(name, { exact: true })
 const isFilled = () => expect.element(page.getByText('Main Street')).toBeVisible()
 
-test('what was stored comes back, whatever was looked at', async () => {
+test('looking at charts and settings doesn’t change what is saved', async () => {
   const setting = await open({ ...stored, later: 1 })
   expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
   await userEvent.click(chartNamed('Votes in 2025'))
-  // Its colours are on their way.
+  // Its colors are still loading.
   expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
   await isFilled()
   expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
@@ -36,7 +36,7 @@ test('what was stored comes back, whatever was looked at', async () => {
   expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
 })
 
-test('who chooses a colour, or a field by keyboard, has chosen that way of colouring', async () => {
+test('selecting a color, or a field with the keyboard, also selects the matching color option', async () => {
   const setting = await open({ charts: [votes] })
   const color = () => saved(setting).charts![0]!.chartConfig.chartColor
   await userEvent.click(page.getByRole('button', { name: 'Single color' }))
@@ -46,7 +46,7 @@ test('who chooses a colour, or a field by keyboard, has chosen that way of colou
   expect(color()!.colorType).toBe('ColorByFieldValue')
 })
 
-test('colours whose values can’t be read stay as they were', async () => {
+test('colors by value are kept if the values can’t be loaded', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const broken = structuredClone(votes)
   broken.layerDetails.relatedLayerInfo.url = `${inject('services')}/switch/error:500/server/rest/services/Districts/MapServer/2`
@@ -56,7 +56,7 @@ test('colours whose values can’t be read stay as they were', async () => {
   expect(saved(setting).charts).toMatchObject([broken])
 })
 
-test('a chart is set up with fields in its texts, a theme and a type', async () => {
+test('a chart can be set up with fields in its texts, a theme, and a type', async () => {
   const setting = await open({ charts: [budget] })
   await userEvent.fill(field('Section title'), 'Money')
   await expect.element(chartNamed('Money')).toBeVisible()
@@ -84,7 +84,7 @@ test('a chart is set up with fields in its texts, a theme and a type', async () 
   await expect.element(page.getByText('{TOTAL %}').first()).toBeInTheDocument()
 })
 
-test('values that are marked get a colour together', async () => {
+test('setting a color for one selected value changes all selected values', async () => {
   const setting = await open({ charts: [votes] })
   await isFilled()
   for (const name of ['Free List', 'Main Street'])
@@ -103,7 +103,7 @@ test('values that are marked get a colour together', async () => {
   })
 })
 
-test('a new chart gets a layer of the map and one of its tables', async () => {
+test('a new chart starts with the selected layer and its related table', async () => {
   const setting = await open({})
   expect(saved(setting).charts).toEqual([])
   await userEvent.click(page.getByRole('button', { name: 'Add chart' }))
@@ -133,13 +133,13 @@ test('a new chart gets a layer of the map and one of its tables', async () => {
   })
 })
 
-test('what can’t be taken is refused with a word, and can be put right', async () => {
+test('invalid settings are rejected with a message, and can be corrected', async () => {
   const setting = await open()
   await userEvent.fill(field('Section title'), ' ')
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByRole('alertdialog').getByText('Enter a section title.')).toBeVisible()
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
-  // It fades.
+  // The dialog fades out.
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await userEvent.fill(field('Section title'), 'Budget')
 

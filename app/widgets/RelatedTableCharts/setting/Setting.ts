@@ -16,7 +16,7 @@ import type texts from './nls/strings.json'
 
 type Row = HTMLTableRowElement
 
-/** The list of charts, and beside it the one that is selected or what holds for all. */
+/** The list of charts, next to the settings of the selected one or the general settings. */
 export default class Setting extends SettingForm<
   RelatedTableChartsConfig & Record<string, unknown>,
   typeof texts
@@ -86,23 +86,23 @@ export default class Setting extends SettingForm<
     })
   }
 
-  /** The web map knows best what its layers are. */
+  /** Stored details of layers may be out of date, so use those of the web map. */
   protected override complete(config: RelatedTableChartsConfig & Record<string, unknown>) {
     return config.charts ? { ...config, charts: chartsOnMap(this.map, config.charts, undrawn) } : config
   }
 
-  /** False, and the user has been told why, while something can't be taken. */
+  /** Returns false if a setting is invalid, after telling the user why. */
   override getConfig(): (RelatedTableChartsConfig & Record<string, unknown>) | false {
     if (!this.keep()) {
       this.showGeneral(false)
       return false
     }
-    // What is wrong must be seen to be put right.
+    // Show the invalid setting, so that the user can correct it.
     if (!this.refreshInterval.isValid()) this.showGeneral(true)
     return super.getConfig()
   }
 
-  /** Charts on layers of several kinds could not be found at one place. */
+  /** Offers only layers with the first chart's geometry type, because others couldn't be found at the same location. */
   _onAddNewClicked(): void {
     if (!this.keep()) return
     const { map, appConfig, nls } = this
@@ -162,7 +162,7 @@ export default class Setting extends SettingForm<
     if (first) this.chartList.selectRow(first)
   }
 
-  /** Takes over what was edited. */
+  /** Stores the edited chart in the list. Returns false if it's invalid. */
   private keep(): boolean {
     if (!this.row || !this.currentChartSettings) return true
     const chartConfig = this.currentChartSettings.getConfig()

@@ -14,11 +14,11 @@ interface Line extends ColoredValue {
   name: HTMLButtonElement
 }
 
-/** A colour for each value of a field. Who marks several values gives them a colour together. */
+/** Sets a color for each value of a field. Users can select several values and change their color together. */
 export default class ValueColors extends Control<{ change: object }> {
   private lines: Line[] = []
   private edited: Line | null = null
-  /** One for all: a field may have hundreds of values. */
+  /** A single picker for all values, because a field may have hundreds of them. */
   private picker = this.own(new ColorPicker())
 
   constructor(private texts: { fieldColorColor: string; fieldColorLabel: string }) {
@@ -70,7 +70,7 @@ export default class ValueColors extends Control<{ change: object }> {
     const isOpen = this.edited === line
     picker.hideTooltipDialog()
     if (isOpen) return
-    // Only what the user changes from here on counts.
+    // `edited` isn't set yet, so `paint` ignores these changes.
     picker.setColor(new Color(line.color))
     picker.picker.setColor(line.color, true)
     this.edited = line

@@ -2,7 +2,7 @@ import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 import make from 'toolkit/make'
 import { noField } from '../RelatedTableChartsConfig'
 
-/** Lets a list choose a field by its name; with a text for it, also none. */
+/** Fills a list with the names of fields. `none` is the text of an additional option for no field. */
 export function offerFields(select: HTMLSelectElement, fields: FieldJSON[], none?: string) {
   const add = (value: string, textContent = value) =>
     select.append(make('option', '', { value, textContent }))
@@ -11,7 +11,7 @@ export function offerFields(select: HTMLSelectElement, fields: FieldJSON[], none
   return {
     domNode: select,
     getValue: () => select.value,
-    /** A field that the table had once isn't lost. */
+    /** Adds the stored field if the table no longer has it, so that the setting isn't lost. */
     setValue(name: string): void {
       if (name && ![...select.options].some(({ value }) => value === name)) add(name)
       select.value = name

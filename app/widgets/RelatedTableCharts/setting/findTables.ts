@@ -8,7 +8,7 @@ import { getTypeByGeometryType } from 'kesto/utils/fields'
 import { isNumeric } from '../defaults'
 import type { LayerDetails, PolygonLayerInfo } from '../RelatedTableChartsConfig'
 
-/** A layer with each of its related tables that has numbers to chart. */
+/** Finds a layer's related tables that have numeric fields to chart. */
 export default async function findTables(
   map: CorvaneMap,
   url: string,

@@ -2,7 +2,7 @@ import type ChartData from '../ChartData'
 import { colorsOfTheme } from '../chartThemes'
 import { type ChartConfig, noField } from '../RelatedTableChartsConfig'
 
-/** A chart as it is configured, with values that stand for those of any place. */
+/** A chart's settings with sample values, for the preview. */
 export default function previewData(chartConfig: ChartConfig): {
   chartConfig: ChartConfig
   chartData: ChartData

@@ -18,7 +18,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   override postCreate(): void {
     super.postCreate()
     this.unit.on('change', ({ value }) => {
-      // Two bars are always lines.
+      // With "dual", there are two bars, which are always lines.
       this.attached('rulerNode').hidden = value === 'dual'
       if (value === 'dual') this.selectStyle = 'line'
     })
@@ -40,7 +40,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.style.value = style
   }
 
-  /** A configuration that names no unit is shown with the portal's. */
+  /** If no unit is configured, the page shows the portal's. */
   protected override complete(config: Config) {
     const { scalebar } = config
     if (scalebar?.scalebarUnit) return config

@@ -53,7 +53,7 @@ export default class LocatorSourceSetting extends SourceSetting<LocatorSource> {
     this.showSuggestible(capabilities.includes('Suggest'))
   }
 
-  /** Another service takes the place of this one; what was set for it stays. */
+  /** Replaces the service, but keeps the other settings. */
   protected override choose(): Popup {
     return openLocatorDialog(this.nls, this.config.url, ({ url, singleLineFieldName }, description) => {
       this.descriptions.set(url, description)

@@ -45,7 +45,7 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
   displayField = this.attached<HTMLSelectElement>('displayField')
   searchFields = this.textBox('searchFields', 'searchFields', { disabled: true })
   #selector = this.attached<HTMLButtonElement>('fieldsSelectorNode')
-  /** By their names. */
+  /** The names of the fields to search. */
   #searched: string[] = []
   #fields: Field[] = []
 
@@ -94,7 +94,7 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
     this.attached('zoomScaleRow').hidden = geometryType !== 'corvaneGeometryPoint'
   }
 
-  /** Another layer begins afresh. */
+  /** Selecting another layer resets all settings. */
   protected override choose(): Popup {
     return openLayerDialog(this, (source, description) => {
       this.descriptions.set(source.url, description)

@@ -16,7 +16,7 @@ import type { Descriptions } from './SourceSetting'
 type Row = HTMLTableRowElement
 type Panel = LocatorSourceSetting | QuerySourceSetting
 
-/** What there is to search, in its order; one source at a time is open beside the list. */
+/** The list of sources in the order in which they are searched, next to the settings of the selected one. */
 export default class Setting extends SettingForm<SearchConfig, typeof texts> {
   static override baseClass = 'kesto-widget-search-setting'
 
@@ -62,7 +62,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
     })
   }
 
-  /** The layers that older settings had the web map add are in the list by now. */
+  /** Removes `upgradeFromGeocoder`, because the web map's search layers are in the list by now. */
   override getConfig(): SearchConfig | false {
     const config = super.getConfig()
     if (!config || !this.isFilled) return config
@@ -140,7 +140,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
     return isValid
   }
 
-  /** Takes over what was edited. */
+  /** Stores the edited source in the list. */
   private keep(): void {
     if (this.#panel && this.#row) this.sourceList.keep(this.#panel.getConfig(), this.#row)
   }

@@ -5,26 +5,26 @@ import type NumberBox from 'toolkit/NumberBox'
 import { type ConfiguredSource, defaults } from '../SearchConfig'
 import type texts from './nls/strings.json'
 
-/** What services say of themselves, by their addresses: each is asked once. */
+/** Descriptions of services by URL, so that each one is requested only once. */
 export type Descriptions = Map<string, object>
 
 interface Parts {
-  /** Texts by the names of the page's bundle. */
+  /** Names of texts in the settings page's bundle. */
   url: string
   name: string
   tips: string
-  /** Markup of the rows that this kind has for itself, and of its boxes. */
+  /** HTML for additional rows and check boxes of this type of source. */
   rows?: string
   boxes?: string
 }
 
-/** A line of the form: its name above what it is set with. */
+/** A row of the form, with a label above its content. */
 export const row = (text: string, content: string, more = '') =>
   `<div class="field" ${more}><span>\${nls.${text}}</span>${content}</div>`
 
 const place = (name: string) => `<div data-attach-point="${name}"></div>`
 
-/** The form of one source, around what its kind has for itself. */
+/** The form that all types of sources share, with the additional rows of one type. */
 export function formOf({ url, name, tips, rows = '', boxes = '' }: Parts): string {
   const set = `<button type="button" class="kesto-btn" data-attach-point="setNode">\${nls.set}</button>`
   return `
@@ -44,7 +44,7 @@ export function formOf({ url, name, tips, rows = '', boxes = '' }: Parts): strin
     </div>`
 }
 
-/** Edits one search source. Its address comes from a dialog; what else can be set follows what is found there. */
+/** Edits one search source. Its URL is set in a dialog, and the service's description determines the other settings. */
 export default abstract class SourceSetting<Source extends ConfiguredSource> extends BaseWidgetSetting<
   typeof texts
 > {
@@ -73,14 +73,14 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
     this.own(this.sourceName.on('change', ({ value }) => value && this.emit('rename', stripHTML(value))))
   }
 
-  /** What the address is called. */
+  /** The label of the URL. */
   protected abstract get urlLabel(): string
-  /** Opens the dialog in which another service is chosen. */
+  /** Opens the dialog for selecting another service. */
   protected abstract choose(): Popup
   protected abstract ask(url: string, signal: AbortSignal): Promise<object>
   /** Shows what depends on the service's description. */
   protected abstract follow(description: object): void
-  /** Controls that are of use only while the service is known. */
+  /** Controls that are disabled until the service's description has loaded. */
   protected abstract get ownBoxes(): { disabled: boolean }[]
   protected abstract fill(source: Source): void
 
@@ -120,7 +120,7 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
 
   abstract override getConfig(): Source
 
-  /** What can't be edited, as its service doesn't answer, is left as it is. */
+  /** If the service doesn't respond, its settings can't be edited, so they always count as valid. */
   isValidConfig(): boolean {
     return this.sourceName.disabled || this.sourceName.isValid()
   }

@@ -12,7 +12,7 @@ interface Surroundings {
   nls: typeof texts
 }
 
-/** Chooses a layer from the map, the portal or by its address, as a source with nothing set yet. */
+/** Lets the user select a layer from the map, from the portal, or by URL. The new source has default settings. */
 export default function openLayerDialog(
   { map, appConfig, nls }: Surroundings,
   take: (source: LayerSource, description: object) => void,

@@ -8,7 +8,7 @@ import type texts from './nls/strings.json'
 
 type Chosen = Required<Pick<LocatorSource, 'url' | 'name' | 'singleLineFieldName'>>
 
-/** Chooses a geocoding service by its address. One that can't search leaves the dialog open for another choice. */
+/** Lets the user select a geocoding service by URL. If it can't search addresses, the dialog stays open. */
 export default function openLocatorDialog(
   nls: typeof texts,
   url: string,

@@ -5,7 +5,7 @@ import { escapeHTML } from 'toolkit/template'
 import type texts from './nls/strings.json'
 import type { Field } from './QuerySourceSetting'
 
-/** Chooses the fields of a layer that are searched; they come in the layer's own order. */
+/** Lets the user select the fields to search. `take` receives them in the layer's order. */
 export default function openSearchFieldsDialog(
   nls: typeof texts,
   fields: Field[],

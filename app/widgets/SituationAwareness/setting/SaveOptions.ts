@@ -9,7 +9,7 @@ import { missingLayerOption } from 'kesto/showMissingLayers'
 import type texts from './nls/strings.json'
 import template from './SaveOptions.html?raw'
 
-/** A layer that incidents can be saved in; one that is late has only its names. */
+/** A layer that can store incidents. If it's missing or hasn't loaded, only its names are known. */
 export interface SaveLayer {
   id: string
   names: LayerNames
@@ -17,7 +17,7 @@ export interface SaveLayer {
   isGone?: boolean
 }
 
-/** Whether incidents are saved, where, and with which template's attributes. */
+/** Sets whether incidents are saved, in which layer, and with the attributes of which template. */
 export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   static override templateString = template
 
@@ -26,7 +26,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   chk_display = this.checkBox('chk_display', 'display_checkbox')
   selectSaveLayer = this.attached<HTMLSelectElement>('selectSaveLayer')
   selectedTemplate: FeatureTemplateJSON | null = null
-  /** Its column among those of the layer. */
+  /** The template's column in the template picker. */
   selectedTemplateIndex: number | undefined
   private layers: SaveLayer[] = []
   private stored?: SaveLayer
@@ -41,7 +41,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
     this.own({ remove: () => this.templatePicker?.destroy() })
   }
 
-  /** With the one that is configured. */
+  /** Lists the layers. `stored` is the configured one. */
   offer(layers: SaveLayer[], stored?: SaveLayer): void {
     this.layers = layers
     this.stored = stored
@@ -56,7 +56,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   }
 
   show({ saveEnabled, editTemplate, selectedTemplateIndex }: IncidentConfig): void {
-    // What can't take areas any more leaves nothing chosen.
+    // If the configured layer can no longer store polygons, select none.
     this.selectSaveLayer.selectedIndex = this.layers.indexOf(this.stored!) + 1
     const isKnown = !!this.selectSaveLayer.value
     this.selectedTemplate = (isKnown && (editTemplate as FeatureTemplateJSON)) || null
@@ -64,12 +64,12 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
     this.chk_save.setValue(saveEnabled)
   }
 
-  /** Without a template there is nothing to save with. */
+  /** Incidents can't be saved without a template. */
   get isComplete(): boolean {
     return !this.chk_save.getValue() || !!this.selectedTemplate
   }
 
-  /** Where saving is off, the layer stays for another time. */
+  /** If saving is turned off, the layer stays configured in case it's turned on again. */
   getChosen(): object {
     if (!this.chk_save.getValue()) return { editTemplate: null, selectedTemplateIndex: null }
     const { selectedTemplate: editTemplate, selectedTemplateIndex, chosen } = this
@@ -77,7 +77,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   }
 
   private get chosen(): SaveLayer | undefined {
-    // The first line is for none.
+    // The first option means no layer.
     return this.layers[this.selectSaveLayer.selectedIndex - 1]
   }
 
@@ -121,7 +121,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
     picker.on('selection-change', () => this.take(picker))
   }
 
-  /** By its name, where the service has put its templates in another order. */
+  /** Selects the configured template. If the service has reordered its templates, it's found by name. */
   private chooseStored({ grid, _flItems: [items = []] }: TemplatePicker): void {
     const { selectedTemplate, selectedTemplateIndex: column = -1 } = this
     const isIt = (template?: FeatureTemplate) => !!template && template.name === selectedTemplate?.name

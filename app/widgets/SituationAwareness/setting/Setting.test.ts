@@ -31,14 +31,14 @@ const saving = ({ saveEnabled, editLayer, editTemplate, selectedTemplateIndex }:
   ...[editTemplate?.prototype?.attributes?.['KIND'], selectedTemplateIndex],
 ]
 
-test('what was stored comes back, also while the layer for saving is missing', async () => {
+test('saving keeps the stored settings, even while the layer for incidents is missing', async () => {
   expect(saved(await open())).toMatchObject(stored)
   expect(saved(await open({}, 'incidents'))).toMatchObject(stored)
   const ofAnother = { ...stored, editLayer: 'of another map' }
   expect(saved(await open(ofAnother))).toMatchObject(ofAnother)
 })
 
-test('who looks at what the tabs show, and confirms it, changes nothing', async () => {
+test('opening and confirming the settings of a tab changes nothing', async () => {
   const setting = await open()
   for (const index of stored.tabs.slice(1).keys()) {
     await userEvent.click(button('Edit').nth(index))
@@ -48,7 +48,7 @@ test('who looks at what the tabs show, and confirms it, changes nothing', async 
   expect(saved(setting)).toMatchObject(stored)
 })
 
-test('who saves incidents chooses a layer and a template', async () => {
+test('saving incidents requires a layer and a template', async () => {
   const setting = await open({ saveEnabled: false, editLayer: '', editTemplate: null })
   const heard: boolean[] = []
   setting.on('allow-ok', (isComplete: boolean) => heard.push(isComplete))
@@ -69,7 +69,7 @@ test('who saves incidents chooses a layer and a template', async () => {
   expect(saving(saved(setting))).toEqual([false, 'incidents', undefined, null])
 })
 
-test('totals and statistics have names of the user’s own', async () => {
+test('totals and statistics can have custom labels', async () => {
   const setting = await open()
   await userEvent.click(button('Edit').first())
   const picker = page.getByRole('dialog', { name: 'Select Fields' })

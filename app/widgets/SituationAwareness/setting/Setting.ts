@@ -29,7 +29,7 @@ export default class Setting extends IncidentSetting<typeof texts> {
     this.bound('summaryDisplayEnabled', saving.chk_display)
   }
 
-  /** False, and the user has been told why, while incidents are to be saved without a template. */
+  /** Returns false if incidents are to be saved without a template, after telling the user why. */
   override getConfig(): IncidentConfig | false {
     if (this.isFilled && !this.saving.isComplete) {
       new Message({ text: this.nls.must_select_template })
@@ -53,7 +53,7 @@ export default class Setting extends IncidentSetting<typeof texts> {
     const { editLayer: id = '', editLayerNames } = this.config
     const names = namesBeside(id, editLayerNames)
     const [found] = findLayersOnMap([names], this.layers, namesOf, this.map)
-    // One that the map doesn't have at the moment is no reason to forget that incidents are saved there.
+    // Keep the configured layer even if the map doesn't have it at the moment.
     let stored = layers.find((layer) => layer.id === found?.id)
     if (id && !found) {
       stored = { id, names: { ...this.namesInMap(id), ...names }, isGone: found !== null }

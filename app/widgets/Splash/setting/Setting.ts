@@ -65,7 +65,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   }
 
   override getConfig(): Config | false {
-    // The author sees the page again, also after having confirmed it.
+    // Show the page to the author again, even if it was confirmed before.
     confirmation.renew()
     return super.getConfig()
   }
@@ -80,7 +80,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.showColor()
   }
 
-  /** The text is written as it will be read. */
+  /** Shows the text in the editor with the page's colors. */
   private showColor(): void {
     const background = this.colorPicker.getColor().toHex()
     Object.assign(this.editor.area.style, { background, color: textColorOn(background) })

@@ -22,7 +22,7 @@ const template = `
   <section data-attach-point="editorsNode"></section>
 </div>`
 
-/** A list of filters, and beside it the selected one. */
+/** A list of filters, next to the settings of the selected one. */
 export default class FilterConfig extends Control {
   private filterTable: SimpleTable<SingleFilter>
 
@@ -57,13 +57,13 @@ export default class FilterConfig extends Control {
     return this.filterTable.getValue().map((editor) => editor.getConfig())
   }
 
-  /** Whether all filters can be kept as they are; else the user is told, and is back at the one that can't. */
+  /** Returns whether all filters are complete. If not, selects the first incomplete one and tells the user. */
   reportValidity(): boolean {
     const { filterTable } = this
     const row = filterTable.getRows().find((row) => !filterTable.entryOf(row)!.isComplete())
     if (!row) return true
     filterTable.selectRow(row)
-    // Now that it shows, it takes the focus to what is missing.
+    // Now that the filter is visible, this moves the focus to the missing value.
     filterTable.entryOf(row)!.isComplete()
     new Message({ text: this.options.nls.setFilterTip })
     return false

@@ -11,7 +11,7 @@ interface Options {
   nls: typeof texts
 }
 
-/** Edits a layer's filters. "ok" hands them on; whoever opened the dialog closes it, then and on "cancel". */
+/** Edits a layer's filters. "ok" passes them on. The caller has to close the dialog, both on "ok" and on "cancel". */
 export default class FilterConfigPopup extends Popup {
   constructor({ titleLabel, filterList, ...options }: Options) {
     const content = new FilterConfig({ ...options, filterList })

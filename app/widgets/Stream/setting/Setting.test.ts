@@ -81,7 +81,7 @@ const entry: StreamLayerEntry = {
   },
 }
 
-test('what was stored comes back, also for layers that the map doesn’t have', async () => {
+test('saving keeps the stored settings, even for layers that aren’t on the map', async () => {
   const lost = ['lost', 'of another map'].map((layerId) => ({
     ...entry,
     ...{ layerId, layerName: layerId, title: layerId, url: `${server}/Nowhere/StreamServer` },
@@ -97,7 +97,7 @@ test('what was stored comes back, also for layers that the map doesn’t have', 
   expect(saved(setting).streamLayers!.slice(1)).toEqual(stored.streamLayers.slice(0, 2))
 })
 
-test('a layer that is new begins with what suits it', async () => {
+test('the default settings of a new layer depend on its settings in the web map', async () => {
   const usual = {
     startStop: true,
     clear: true,
@@ -128,7 +128,7 @@ test('a layer that is new begins with what suits it', async () => {
   expect(saved(setting).streamLayers![0]!.filterList).toEqual(ploughs!.filterList)
 })
 
-test('filters are added, named, moved and deleted in their dialog', async () => {
+test('filters can be added, named, moved, and deleted in their dialog', async () => {
   const setting = await open({ streamLayers: [structuredClone(entry)] })
   const filters = () => saved(setting).streamLayers![1]!.filterList!
   setting.streamList.selectRow(setting.streamList.getRows()[1]!)

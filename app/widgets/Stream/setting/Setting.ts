@@ -7,7 +7,7 @@ import StreamSetting from './StreamSetting'
 import showSelected from './showSelected'
 import { findStreamLayers, getStreamLayerName, getStreamLayers } from './utils'
 
-/** The map's stream layers, and beside them what is offered for the selected one. */
+/** The map's stream layers, next to the settings of the selected one. */
 export default class Setting extends SettingForm<StreamConfig, typeof texts> {
   static override baseClass = 'kesto-widget-stream-setting'
 
@@ -22,7 +22,7 @@ export default class Setting extends SettingForm<StreamConfig, typeof texts> {
       this.attached('streamList'),
     ),
   )
-  /** What is configured for layers that the map doesn't have now; they may come back. */
+  /** Settings for layers that aren't on the map now. They may come back. */
   private absent: StreamLayerEntry[] = []
   streamLayers = this.bound('streamLayers', {
     getValue: () => [...this.streamList.getValue().map((setting) => setting.getConfig()), ...this.absent],

@@ -19,7 +19,7 @@ const template = `
   <div data-attach-point="filterNode"></div>
 </div>`
 
-/** Edits one filter. Until its expressions show, and when they can't, they stay as they were. */
+/** Edits one filter. Until its expressions are shown, or if they can't be, they stay as they were. */
 export default class SingleFilter extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-stream-single-filter'
   static override templateString = template
@@ -40,13 +40,13 @@ export default class SingleFilter extends BaseWidgetSetting<typeof texts> {
     filter.domNode.inert = !!entry.inherited
     filter.startup()
     const layer = JSON.parse(streamLayer._json)
-    // What fails the filter says itself.
+    // The filter shows its own errors.
     if (filter._validatePartsObj(entry.filterInfo))
       filter.buildByFilterObj(streamLayer.url!, structuredClone(entry.filterInfo), layer).catch(() => {})
     else filter.buildByExpr(streamLayer.url!, null, layer).catch(() => {})
   }
 
-  /** An inherited filter is nobody's to complete. */
+  /** Inherited filters can't be edited, so they always count as complete. */
   isComplete(): boolean {
     return !!this.entry.inherited || this.filter.toJson() !== null
   }

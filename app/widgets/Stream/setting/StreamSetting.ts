@@ -12,11 +12,11 @@ import { getStreamLayerName } from './utils'
 
 interface Options extends SettingOptions {
   streamLayer: StreamLayer
-  /** None for a layer that is set up for the first time. */
+  /** Undefined for a layer that is set up for the first time. */
   saved?: StreamLayerEntry
 }
 
-/** What the widget offers for one stream layer. */
+/** Sets what users can do with one stream layer. */
 export default class StreamSetting extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-stream-layer-setting'
   static override templateString = template
@@ -36,7 +36,7 @@ export default class StreamSetting extends BaseWidgetSetting<typeof texts> {
       this.attached('symbolPicker'),
     ),
   )
-  /** As it was stored: the picker rounds widths and shades. */
+  /** The stored symbol until the user changes it, because the picker rounds widths and colors. */
   private drawSymbol?: SymbolJSON = this.saved?.drawSymbol
   private filterList?: FilterEntry[] = this.saved ? this.saved.filterList : []
 
@@ -44,7 +44,7 @@ export default class StreamSetting extends BaseWidgetSetting<typeof texts> {
     super(options)
     const { givenTrackPoints } = this.streamLayer
     this.drawPrevious.setValue(givenTrackPoints > 1)
-    // Of a layer that only ever shows the latest there is nothing to choose.
+    // A layer that shows only the latest positions has no previous ones to offer.
     this.drawPrevious.setStatus(givenTrackPoints !== 1)
     this.symbolPicker.on('change', (symbol) => (this.drawSymbol = symbol.toJson()))
     for (const box of [this.spatialFilter, this.drawExtentFilter, this.attrFilter])
@@ -86,7 +86,7 @@ export default class StreamSetting extends BaseWidgetSetting<typeof texts> {
       this[key].setValue(saved[key])
   }
 
-  /** The filter that the layer has in its web map can be switched off by those who use the widget. */
+  /** Offers the layer's filter from the web map, so that users can turn it off. */
   private inheritFilter(): void {
     const where = this.streamLayer.getDefinitionExpression()
     const entry = where && buildFilterInfoFromString(this.streamLayer, where, this.nls.newFilter)

@@ -1,7 +1,7 @@
 import type SimpleTable from 'kesto/controls/SimpleTable'
 import type Control from 'toolkit/Control'
 
-/** Of the editors that a table's rows stand for, shows that of the selected row. */
+/** Shows the editor of the table's selected row, and hides those of the others. */
 export default function showSelected<Editor extends Control>(table: SimpleTable<Editor>): void {
   table.on('row-select', (selected) => {
     for (const row of table.getRows()) table.entryOf(row)!.domNode.hidden = row !== selected

@@ -4,7 +4,7 @@ import findLayersOnMap from 'kesto/findLayersOnMap'
 import isStreamLayer from '../isStreamLayer'
 import type { StreamLayerEntry } from '../StreamConfig'
 
-/** The topmost first. */
+/** The map's stream layers, from top to bottom. */
 export function getStreamLayers(map: CorvaneMap): StreamLayer[] {
   return map.graphicsLayerIds
     .map((id) => map.getLayer(id))
@@ -12,13 +12,13 @@ export function getStreamLayers(map: CorvaneMap): StreamLayer[] {
     .reverse()
 }
 
-/** The layers that entries are for; null for one whose service doesn't answer now. */
+/** Finds the layers that the entries belong to. If a layer's service doesn't respond, the result is null. */
 export function findStreamLayers(map: CorvaneMap, entries: StreamLayerEntry[]) {
   const stored = entries.map(({ layerId: id, title, url }) => ({ id, title, url }))
   return findLayersOnMap(stored, getStreamLayers(map), ({ id, title, url }) => ({ id, title, url }), map)
 }
 
-/** What a service is called in its address. */
+/** The name of the service in its URL. */
 export function getStreamLayerName(url: string): string {
   return /\/([^/]+)\/StreamServer/i.exec(url)?.[1] ?? ''
 }

@@ -32,7 +32,7 @@ const choose = (select: HTMLSelectElement, value: string) => {
 }
 const textsOf = (select: Element) => [...(select as HTMLSelectElement).options].map(({ text }) => text)
 
-it('gives back what was stored, and offers what each layer has', async () => {
+it('saves the stored settings unchanged, and lists the fields of each layer', async () => {
   const page = await open('demonstration', stored)
   expect(page.getConfig()).toEqual(stored)
   const { selectLayer, filterSelect, domNode } = page
@@ -56,7 +56,7 @@ it('gives back what was stored, and offers what each layer has', async () => {
   })
 })
 
-it('keeps a layer and fields that are gone', async () => {
+it('keeps a layer and fields that no longer exist', async () => {
   const summaryLayer = { ...stored.summaryLayer, id: 'gone', url: 'gone', name: 'Gone', layerUrl: '/gone' }
   const gone = { ...stored, summaryLayer }
   const page = await open('demonstration', gone)
@@ -70,7 +70,7 @@ it('keeps a layer and fields that are gone', async () => {
   expect((await open('demonstration', old)).getConfig()).toEqual(old)
 })
 
-it('names the parts of a collection, and says so where there is no layer', async () => {
+it('lists the layers of a collection separately, and shows a message if there is no layer', async () => {
   const page = await open('every-kind', {})
   expect(textsOf(page.selectLayer).slice(0, 3)).toEqual(['Sketch', 'Sketch: 1', 'Sketch: 2'])
   expect(page.getConfig()).toMatchObject({ summaryLayer: { id: 'sketch_0' } })

@@ -11,10 +11,10 @@ import type { SummaryField, SummaryLayer } from '../SummaryConfig'
 import type texts from './nls/strings.json'
 import summaryLayers, { type ListedLayer } from './summaryLayers'
 
-/** Of these there are sums and averages. */
+/** The types of fields that can be summarized. */
 const numeric = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDouble', 'corvaneFieldTypeSmallInteger']
 
-/** The layer that is summed up, and which of its fields are. */
+/** Sets the layer to summarize, and the statistics of its fields. */
 export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
   static override baseClass = 'kesto-widget-summary-setting'
 
@@ -43,9 +43,9 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
   )
   displayCluster = this.bound('displayCluster', this.checkBox('displayCluster'))
   private btnAdd = this.attached('btnAddSummaryField')
-  /** What is configured for a layer, under the id that the map has it under now. */
+  /** The stored settings, with the layer's current ID on the map. */
   private stored: SummaryLayer = {}
-  /** None where the map doesn't have that layer. */
+  /** Undefined if the layer isn't on the map. */
   private storedLayer: FeatureLayer | undefined
 
   override postCreate(): void {
@@ -54,7 +54,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     this.listen(selectLayer, 'change', () => this.showFields())
     this.listen(this.btnAdd, 'click', () => this.summaryTable?.addRow({}))
     if (!map) return
-    // A slow service's layer joins the map later.
+    // If a layer's service is slow, the layer is added to the map later.
     this.own(
       map.on('layer-add', ({ layer }) => {
         if (this.isFilled && summaryLayers(map).some((listed) => listed.layer === layer))
@@ -73,7 +73,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     this.stored = { ...stored, id, url: id }
     this.storedLayer = found?.layer
     const choices = Object.fromEntries(layers.map((listed) => [listed.id, listed.label]))
-    // One whose service is silent comes back.
+    // If the layer's service doesn't respond, the layer may come back.
     if (id && found === null) choices[id] = title || id
     offer(selectLayer, choices, id)
     if (id && found === undefined) selectLayer.prepend(missingLayerOption(title || id, id))
@@ -83,13 +83,13 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     this.showFields()
   }
 
-  /** None for a chosen one that the map doesn't have; another may have its id. */
+  /** Undefined if the selected layer isn't on the map, even if another one has its ID now. */
   private get chosen(): ListedLayer | undefined {
     const { value, selectedOptions } = this.selectLayer
     return selectedOptions[0]?.disabled ? undefined : summaryLayers(this.map).find(({ id }) => id === value)
   }
 
-  /** The fields of a layer; what is stored for it is there even if the layer doesn't have it any more. */
+  /** Lists the fields of the selected layer. Stored fields are listed even if the layer no longer has them. */
   private showFields(): void {
     const { filterField, fields } = this.stored
     const layer = this.chosen?.layer
@@ -142,7 +142,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
   }
 }
 
-/** Where the value isn't offered, the first one is chosen. */
+/** Fills a list. If it doesn't contain the value, the first option is selected. */
 function offer(select: HTMLSelectElement, choices: Record<string, string>, value = ''): void {
   select.replaceChildren(...Object.entries(choices).map(([name, text]) => new Option(text, name)))
   if (Object.hasOwn(choices, value)) select.value = value

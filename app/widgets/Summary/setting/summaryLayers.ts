@@ -7,7 +7,7 @@ export interface ListedLayer {
   layer: FeatureLayer
 }
 
-/** The feature layers on the map that the web map names, those of a collection one by one. */
+/** The feature layers that the web map lists and that are on the map. Those of a collection are separate entries. */
 export default function summaryLayers(map: CorvaneMap): ListedLayer[] {
   return (map.itemInfo?.itemData.operationalLayers ?? []).flatMap((entry) => {
     const { id = '', title = '', layerType, layerObject, featureCollection } = entry
@@ -18,7 +18,7 @@ export default function summaryLayers(map: CorvaneMap): ListedLayer[] {
           label: index ? `${title}: ${index}` : title,
         }))
       : [{ id, label: title, layer: layerType === 'OrluneFeatureLayer' ? layerObject : undefined }]
-    // One that is still being read joins the map later.
+    // A layer that is still loading is added to the map later.
     return parts.filter((part): part is ListedLayer => {
       const { layer } = part
       return layer instanceof FeatureLayer && layer.getMap() === map

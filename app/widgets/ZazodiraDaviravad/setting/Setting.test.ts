@@ -25,7 +25,7 @@ async function refuses(setting: Setting, reason: string): Promise<void> {
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
 }
 
-test('a fresh list has all fields but one, and the severity to begin with', async () => {
+test('a new list has all fields but one, and severity is the default', async () => {
   const setting = await open({ vqsSOEURL })
   await expect.poll(() => names(setting).at(-1)).toBe('LIFECYCLEPHASE')
   expect(names(setting)).not.toContain('batchjobcheckgroup')
@@ -46,7 +46,7 @@ test('a fresh list has all fields but one, and the severity to begin with', asyn
   })
 })
 
-test('stored fields keep their names, and stay where the service can’t be asked', async () => {
+test('stored fields keep their names, and stay if the service doesn’t respond', async () => {
   const field = { dashboardFieldName: 'severity', alias: 'How bad', isVisible: true, isDefault: true }
   const stored: DashboardConfig = {
     vqsSOEURL,
@@ -63,7 +63,7 @@ test('stored fields keep their names, and stay where the service can’t be aske
   const saved = setting.getConfig() as DashboardConfig
   expect(saved).toMatchObject({ ...stored, dashboardFieldNames: expect.arrayContaining([field]) })
   expect(names(setting)).not.toContain('gone')
-  // Without a word people have had the choice of areas.
+  // Without this setting, users can select areas.
   setting.setConfig({ ...stored, includeGeographicFilter: undefined })
   expect(setting.getConfig()).toMatchObject({ includeGeographicFilter: 'true' })
 
@@ -73,7 +73,7 @@ test('stored fields keep their names, and stay where the service can’t be aske
   expect(other.getConfig()).toEqual(lost)
 })
 
-test('somebody has to choose what is counted', async () => {
+test('saving requires a default field that is visible', async () => {
   const setting = await open({})
   await refuses(setting, nls.selectFieldWarning)
   const [first, second] = ['a', 'b'].map((name) => ({

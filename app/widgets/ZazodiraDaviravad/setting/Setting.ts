@@ -8,7 +8,7 @@ import type DashboardConfig from '../DashboardConfig'
 import type { DashboardFieldInfo } from '../DashboardConfig'
 import type texts from './nls/strings.json'
 
-/** What the dashboard counts, by which fields, and the services that areas are chosen with. */
+/** Sets the review service, the fields to count by, and the services for selecting areas. */
 export default class Setting extends SettingForm<DashboardConfig, typeof texts> {
   static override baseClass = 'vqs-widget-dashboard-setting'
   static override defaults = defaults
@@ -33,7 +33,7 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     this.checkBox('includeGeoFilter', 'selectByGeography', {
       onChange: (isIncluded) => this.#showGeoSettings(isIncluded),
     }),
-    // Where nothing is said, people have the choice as soon as there are areas.
+    // Without this setting, users can select areas if a layer for them is configured.
     { show: (text) => (text ? text === 'true' : !!this.config.selectUrl), store: String },
   )
   displayFieldsTable = this.own(
@@ -57,7 +57,7 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     this.bound('dashboardFieldNames', {
       getValue: () => this.#fields,
       setValue: (stored: DashboardFieldInfo[] = []) => {
-        // They stay if the service can't be asked.
+        // Stored fields stay if the service doesn't respond.
         this.#list(stored)
         this.getDashboardFieldInfos(this.config.vqsSOEURL, stored)
       },
@@ -83,7 +83,7 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     return false
   }
 
-  /** Lists what a service counts by, with what is stored of it. */
+  /** Lists the fields that a service counts by, with their stored settings. */
   getDashboardFieldInfos(url = '', stored: DashboardFieldInfo[] = []): void {
     const place = this.attached('dashboardFieldNameInfos')
     this.stopLoading(place)

@@ -1,7 +1,7 @@
 import BaseWidget from 'kesto/BaseWidget'
 import type texts from './nls/strings.json'
 
-/** Shows when each hook of a widget runs, and what a widget is given. */
+/** Logs when each hook of a widget runs, and shows how to access the map. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-demo'
 

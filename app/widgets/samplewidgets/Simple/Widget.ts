@@ -1,6 +1,6 @@
 import BaseWidget from 'kesto/BaseWidget'
 
-/** A widget whose template stands in its class. */
+/** A widget with its template in its class. */
 export default class Widget extends BaseWidget {
   static override templateString = `
 <div>This is a very simple widget. <button type="button" class="kesto-btn" data-attach-point="button">Get Map Id</button>.</div>`

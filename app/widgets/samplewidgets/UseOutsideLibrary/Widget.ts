@@ -6,13 +6,13 @@ interface Picked {
   text(value: string): Picked
 }
 
-/** Any library that finds elements by style classes does; one from elsewhere needs its digest behind a "#". */
+/** Any library that finds elements by CSS class works. One from another server needs its digest after a "#". */
 const library = 'libs/pick.js'
 
 // biome-ignore lint/plugin: nobody imports this module but the one who opens the widget.
 const $ = (await loadLibrary(library)) as (selector: string) => Picked
 
-/** Leaves its work to a script library from outside. */
+/** Uses a library that isn't part of the application. */
 export default class Widget extends BaseWidget {
   override startup(): void {
     super.startup()

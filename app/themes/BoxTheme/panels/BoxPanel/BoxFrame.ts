@@ -2,7 +2,7 @@ import BaseWidgetFrame from 'kesto/BaseWidgetFrame'
 import { foldable, template } from 'themes/shared/panels/foldable/FoldableSection'
 import 'themes/shared/panels/foldable/css/style.css'
 
-/** One of several widgets; folded to its title, it goes on with what it does. */
+/** The frame of one of several widgets. The widget stays active while the frame is folded to its title. */
 export default class BoxFrame extends foldable(BaseWidgetFrame) {
   override titleHeight = appInfo.isRunInMobile ? 40 : 30
 

@@ -4,7 +4,7 @@ import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
 import BoxFrame from './BoxFrame'
 import './css/style.css'
 
-/** Stands in the box and scrolls; the widgets of a group fold to their titles. */
+/** A scrollable panel inside the box. The widgets of a group can be folded to their titles. */
 export default class BoxPanel extends BaseWidgetPanel {
   constructor(options: PanelOptions) {
     super(options, { baseClass: 'box-panel' })

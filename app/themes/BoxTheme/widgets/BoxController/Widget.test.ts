@@ -37,14 +37,14 @@ it.each(['ltr', 'rtl'] as const)('shows six icons at a time, %s', (direction) =>
   expect([0, 5, 6].map(isSeen)).toEqual([true, true, false])
   find('#page1').click()
   expect([0, 5, 6].map(isSeen)).toEqual([false, false, true])
-  // The keyboard comes to every icon, whatever page it is on.
+  // The keyboard reaches every icon, no matter which page it's on.
   icon(2).focus()
   expect([isSeen(2), find('#page0').ariaCurrent]).toEqual([true, 'true'])
   box.onAction('highLight', { widgetId: 'w6', data: {} })
   expect([isSeen(6), icon(6).classList.contains('kesto-highlight')]).toEqual([true, true])
 })
 
-it('holds one panel at a time, and folds over it', async () => {
+it('shows one panel at a time, and folds without closing it', async () => {
   show(poolOf(3, [{}, { openAtStart: true }]))
   await expect.poll(() => isOpen(1)).toBe(true)
   expect([find('#w1_panel').parentElement, texts()]).toEqual([find('.boxPanel'), [false, true]])
@@ -59,14 +59,14 @@ it('holds one panel at a time, and folds over it', async () => {
   box.setOpenedIds([])
   expect([isOpen(2), texts(), find('.icon-node-active')]).toEqual([false, [true, false], null])
 
-  // Clicked off before it was there.
+  // A second click cancels opening.
   icon(0).click()
   icon(0).click()
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect([isOpen(0), classList.contains('box-controller-open')]).toEqual([false, false])
 })
 
-it('opens the group of a widget that others ask for', async () => {
+it('opens the group of a widget that other code requests', async () => {
   show(poolOf(1), [groupOf('Talk', 1, ['a', 'b'])])
   box.setOpenedIds(['b'])
   await expect.poll(() => manager.getWidgetById('b')?.state).toBe('opened')
@@ -76,14 +76,14 @@ it('opens the group of a widget that others ask for', async () => {
   expect(box.domNode.classList.contains('box-controller-open')).toBe(true)
 })
 
-it('makes room for a widget that stands on the map by itself', async () => {
+it('shrinks for a widget without a panel', async () => {
   show(poolOf(2, [{ inPanel: false }]))
   icon(0).focus()
   icon(0).click()
   const widget = () => manager.getWidgetById('w0')
   await expect.poll(() => widget()?.state).toBe('opened')
   expect(widget()!.position).toMatchObject({ right: 10, bottom: 60 })
-  // In another layout, the box stands at the top.
+  // In another layout, the box is at the top.
   box.setPosition({ right: 0, top: 0, relativeTo: 'map' })
   expect(widget()!.position).toMatchObject({ right: 10, bottom: 10 })
   expect(document.activeElement).toBe(widget()!.domNode)

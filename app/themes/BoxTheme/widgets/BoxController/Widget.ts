@@ -10,8 +10,7 @@ import template from './template'
 import './css/style.css'
 
 /**
- * A box with the tools' icons. It grows to hold the tool that is open; for one that stands on the map by itself
- * it shrinks to a button.
+ * A box with the tools' icons. It grows to contain the open tool. If that has no panel, the box shrinks to a button.
  */
 export default class Widget extends StripController {
   static override baseClass = 'box-controller'
@@ -44,7 +43,7 @@ export default class Widget extends StripController {
     this.watchSize(() => this.resize(), this.domNode.parentElement!)
   }
 
-  // What is open
+  // The open tool
 
   get openedId(): string {
     return this.opener.openedId
@@ -78,19 +77,19 @@ export default class Widget extends StripController {
     if (this.openedId) void this.opener.close(this.openedId)
   }
 
-  /** Measuring begins anew each time. */
+  /** The measurement tool starts from scratch each time. */
   private onElementClose(element: ConfigElement): void {
     if ('name' in element && element.name === 'Measurement')
       this.panelManager.destroyPanel(`${element.id}_panel`)
   }
 
-  // What is seen of the box
+  // The state of the box
 
   private onChange(): void {
     const { activeElement } = document
     this.isFolded = false
     this.showState()
-    // The button that was pressed goes out of sight; the keyboard goes on at the one that came for it.
+    // If the focused button disappears, move the focus to the one that replaces it.
     if (activeElement === this.menuNode) this.lastIcon?.focus()
     else if (this.isShrunk && this.innerNode.contains(activeElement)) this.menuNode.focus()
     this.lastIcon = this.strip.iconOf(this.openedId)
@@ -121,7 +120,7 @@ export default class Widget extends StripController {
     this.showState()
   }
 
-  /** The panel stands in the box, wherever its configuration would have it. */
+  /** Moves a panel into the box, no matter which position is configured. */
   private takeIn(id: string): void {
     const panel = this.panelManager.getPanelById(`${id}_panel`)
     if (!panel || panel.domNode.parentElement === this.panelNode) return
@@ -131,10 +130,10 @@ export default class Widget extends StripController {
     if (focused) focused.focus({ preventScroll: true })
   }
 
-  /** In the map's corner, above the button that the box has become. */
+  /** Positions a widget in the map's corner, above the button that the box has shrunk to. */
   placeBesideIcon(widget: BaseWidget): void {
     const bottom = this.isAtBottom ? 60 : 10
-    // An overview takes a corner for itself: another one than the button's.
+    // The overview map needs a corner to itself, so it gets another one than the button.
     const edge = this.isAtBottom && widget.name === 'OverviewMap' ? { top: 10 } : { bottom }
     widget.setPosition({ right: 10, ...edge, relativeTo: 'map', zIndex: 101 })
   }
@@ -143,7 +142,7 @@ export default class Widget extends StripController {
     return this.position.bottom !== undefined
   }
 
-  /** For the theme's style sheet: if that looked for the box by itself, every change of the page would take longer. */
+  /** Sets classes for the theme's style sheet. If that looked for the box itself, every page change would be slower. */
   private markPage(): void {
     const { classList } = document.documentElement
     classList.toggle('box-at-bottom', this.isAtBottom)
@@ -157,7 +156,7 @@ export default class Widget extends StripController {
 
   override setPosition(position: Position, container?: HTMLElement | string): void {
     super.setPosition(position, container)
-    // The style sheet gives it the size of its state.
+    // The style sheet sets the size for each state.
     Object.assign(this.domNode.style, { width: '', height: '' })
     this.markPage()
     this.resize()
@@ -165,7 +164,7 @@ export default class Widget extends StripController {
     if (widget && this.isShrunk) this.placeBesideIcon(widget)
   }
 
-  /** What is inside has its size from the beginning, however long the box takes to open. */
+  /** Gives the panel its final size at once, no matter how long the box takes to open. */
   override resize(): void {
     this.domNode.style.setProperty('--room', `${this.domNode.parentElement!.clientHeight}px`)
     this.panelManager.getPanelById(`${this.openedId}_panel`)?.resize()

@@ -1,4 +1,4 @@
-/** A head with the icons, and below it the room for what they open. */
+/** A head with the icons, and below it an area for the open tool. */
 export default `
 <div>
   <button type="button" class="boxMenu box-bgcolor" data-attach-point="menuNode"></button>

@@ -5,18 +5,18 @@ import type { Box, Size } from 'kesto/MovablePanel'
 import FloatingPanel from 'themes/shared/panels/floating/FloatingPanel'
 import './css/style.css'
 
-/** Pixels in which something can still be read below the title. */
+/** The minimum height at which a panel is still readable, in pixels. */
 const leastHeight = 200
-/** And in which names and fields still find room. */
+/** The minimum width for names and fields, in pixels. */
 const leastWidth = 240
-/** The side of the icon that a panel folds to, and the air around it. */
+/** The size of the icon that a panel folds to, and the space around it, in pixels. */
 const [icon, gap] = [60, 10]
 
 /** A dark window over the map. */
 export default class DartPanel extends FloatingPanel {
-  /** Among the icons of folded panels on a phone. */
+  /** The panel's position among the icons of folded panels on a phone. */
   private slot = 0
-  /** Whether the user folded it, to use its tool on the map. */
+  /** Whether the user has folded the panel to use its tool on the map. */
   private isInUse = false
 
   constructor(options: PanelOptions) {
@@ -37,7 +37,7 @@ export default class DartPanel extends FloatingPanel {
       .filter(({ windowState }) => (windowState === 'minimized') === areFolded)
   }
 
-  /** A phone has one place for all panels: the others wait as icons, side by side. */
+  /** On a phone, only one panel can be open. The others are folded to icons, side by side. */
   private foldOthers(): void {
     if (!appInfo.isRunInMobile) return
     this.takeMap(true)
@@ -48,7 +48,7 @@ export default class DartPanel extends FloatingPanel {
     }
   }
 
-  /** Also one that the user folded to use its tool leaves the map to another, as long as that is open. */
+  /** Suspends the tools of folded panels while another panel is open, even if they were folded to use their tools. */
   private takeMap(isTaken: boolean): void {
     for (const panel of this.othersThat(true)) {
       panel.isAside = isTaken || !panel.isInUse
@@ -59,7 +59,7 @@ export default class DartPanel extends FloatingPanel {
   override onMinimize(): void {
     this.isInUse = !this.isAside
     if (this.isInUse) {
-      // Its own tool goes on, if it has one; else the one before.
+      // If this panel's tool receives the map's clicks, the previous tool stays suspended. Otherwise, it continues.
       if (this.map && areClicksTaken(this.map))
         for (const panel of this.othersThat(true)) panel.isInUse = false
       this.takeMap(false)
@@ -75,14 +75,14 @@ export default class DartPanel extends FloatingPanel {
     return { l: gap + this.slot * (icon + gap), t: this.room.h - icon - gap }
   }
 
-  /** The dock below stays in reach. */
+  /** The dock at the bottom stays accessible. */
   protected override get room(): Box {
     const whole = super.room
     const dock = document.querySelector<HTMLElement>('.dart-controller')
     return { ...whole, h: whole.h - (dock?.offsetHeight ?? 0) }
   }
 
-  /** A phone shows a strip of the map between it and the dock; without room for both, beside it or not at all. */
+  /** Leaves a strip of the map visible above the dock. On a low page, the strip is beside the panel, or missing. */
   protected placeOnPhone({ w, h }: Size): Position {
     const { h: whole } = super.room
     const height = whole - 220

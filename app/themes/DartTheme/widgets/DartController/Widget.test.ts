@@ -24,12 +24,12 @@ const icon = (id: string) => find(`.icon-node[settingId="${id}"]`)
 const open = () => dock.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
 const placeOf = (id: string) => dock.panelManager.getPanelById(`${id}_panel`)!.position.left
 
-it('holds navigation and the first search itself, and pages what has no room', async () => {
+it('contains the navigation tools and the first search box, and divides the other icons into pages', async () => {
   const names = ['HomeButton', 'Search', 'Search'].map((name) => ({ name }))
   show(poolOf(20, names), [], 700)
   await expect.poll(() => find('.slot:not([hidden]) > #w1')).not.toBeNull()
   expect([icon('w0'), icon('w1'), icon('w2').title]).toEqual([null, null, 'Widget 2'])
-  // From the start, not only when the window changes.
+  // This works from the start, not only after the window was resized.
   const count = () => find('.navigation').childElementCount
   await expect.poll(count).toBeGreaterThan(1)
   document.getElementById(kestoConfig.layoutId)!.style.width = '1800px'
@@ -38,20 +38,20 @@ it('holds navigation and the first search itself, and pages what has no room', a
   expect(find('.kesto-highlight').getAttribute('settingId')).toBe('w0')
 })
 
-it('opens panels side by side, none of them where another one stands', async () => {
+it('opens several panels, each at a free position', async () => {
   show(poolOf(4))
   for (const id of ['w0', 'w1', 'w2']) icon(id).click()
-  // Clicked off before it was there.
+  // A second click cancels opening.
   icon('w2').click()
   await expect.poll(open).toEqual(['w0_panel', 'w1_panel'])
   expect(placeOf('w1')).toBeGreaterThan(placeOf('w0') as number)
-  // Another widget may ask for one that is there.
+  // Another widget may request a panel that is already open.
   const places = () => ['w0', 'w1'].map(placeOf)
   const before = places()
   dock.setOpenedIds(['w0', 'w1'])
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(places()).toEqual(before)
-  // By its own button.
+  // The panel's own button closes it.
   await dock.panelManager.closePanel('w0_panel')
   expect([dock.getOpenedIds(), icon('w0').ariaPressed]).toEqual([['w1'], 'false'])
   icon('w3').click()
@@ -59,11 +59,11 @@ it('opens panels side by side, none of them where another one stands', async () 
   icon('w0').click()
   await expect.poll(open).toContain('w0_panel')
   expect(new Set(['w0', 'w1', 'w3'].map(placeOf)).size).toBe(3)
-  // The configuration is everybody's.
+  // The configuration is shared, so it must not change.
   expect(dock.appConfig.widgetPool.widgets![0]!.panel!.position).toEqual({ zIndex: 7 })
 })
 
-it('opens each widget of a group in a panel of its own, and remembers them', async () => {
+it('opens each widget of a group in its own panel, and remembers which ones are open', async () => {
   show(poolOf(1), [groupOf('Talk', 1, ['a', 'b'])])
   icon('Talk').click()
   await expect.poll(open).toEqual(['a_panel', 'b_panel'])
@@ -80,7 +80,7 @@ it('opens each widget of a group in a panel of its own, and remembers them', asy
   await expect.poll(dock.getOpenedIds.bind(dock)).toEqual(['b', 'w0', 'a'])
 })
 
-it('makes way for a widget that stands on the map by itself, until it comes back', async () => {
+it('is minimized while a widget without a panel is open, and closes that when it’s restored', async () => {
   show(poolOf(2, [{ inPanel: false }, { inPanel: false }]))
   icon('w0').click()
   await expect.poll(() => manager.getWidgetById('w0')?.state).toBe('opened')

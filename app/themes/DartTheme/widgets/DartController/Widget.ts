@@ -8,10 +8,10 @@ import type texts from './nls/strings.json'
 import template from './template'
 import './css/style.css'
 
-/** Where the first panel stands, and how much lower each further one: the buttons of all stay in reach. */
+/** The position of the first panel, and the offset of the others, so that the buttons of all panels stay accessible. */
 const [start, step] = [10, 24]
 
-/** A dock at the bottom of the map: tools that are always there, and icons that open the others in windows. */
+/** A dock at the bottom of the map, with tools that are always visible, and icons that open the others in panels. */
 export default class Widget extends StripController {
   static override baseClass = 'dart-controller dart-bgcolor shadow'
   static override templateString = template
@@ -23,7 +23,7 @@ export default class Widget extends StripController {
   strip = this.own(new IconStrip({ label: this.label, cell: this.height }))
   private opener = new PoolOpener(this)
   private hadBeside = false
-  /** Where panels were put that may still be on their way. */
+  /** The positions of panels, including those that are still loading. */
   private places = new Map<string, Position>()
   private toggleNode = this.attached('toggleNode')
   private collapseNode = this.attached('collapseNode')
@@ -43,7 +43,7 @@ export default class Widget extends StripController {
     this.own(this.opener.on('change', () => this.onChange()))
     this.minimize(false)
     this.collapse(false)
-    // The widgets of a group open one by one, also for those who ask for one by name.
+    // A group's widgets open separately, even if other code requests one of them.
     for (const element of this.shownElements)
       if (partsOf(element).length > 1) this.arrange(element.id, { openType: 'dropDown' })
   }
@@ -52,7 +52,7 @@ export default class Widget extends StripController {
     this.embedMissing()
     this.own(missingTools.on('again', () => this.embedMissing()))
     super.startup()
-    // What stands above the dock, or opens there, has to know its height.
+    // Everything above the dock is positioned by its height.
     const { style } = document.documentElement
     const tellHeight = () => {
       style.setProperty('--dock', `${this.domNode.offsetHeight}px`)
@@ -62,9 +62,9 @@ export default class Widget extends StripController {
     this.own({ remove: () => style.removeProperty('--dock') })
   }
 
-  // The tools that are always there
+  // The tools that are always visible
 
-  /** All that have a slot; a second search gets an icon. */
+  /** All widgets that have a slot. A second search box gets an icon. */
   private get embedded(): WidgetElement[] {
     const elements = super.shownElements.filter((element): element is WidgetElement => 'uri' in element)
     const search = elements.find(({ name }) => name === 'Search')
@@ -78,7 +78,7 @@ export default class Widget extends StripController {
     return super.shownElements.filter(({ id }) => !ids.includes(id))
   }
 
-  /** One that fails leaves its slot hidden; the widget manager has told the user. */
+  /** Loads the tools with empty slots. If one fails, its slot stays hidden, and the widget manager tells the user. */
   private embedMissing(): void {
     for (const element of this.embedded)
       if (this.slots[element.name!]!.hidden) this.embed(element).catch((error) => console.error(error))
@@ -94,14 +94,14 @@ export default class Widget extends StripController {
     this.widgetManager.openWidget(widget)
   }
 
-  // What is open
+  // Open tools
 
   override getOpenedIds(): string[] {
     return [...this.opener.openedIds]
   }
 
   override setOpenedIds(ids: string[]): void {
-    // A group's id stands for all of its widgets.
+    // A group's ID stands for all of its widgets.
     const wanted = ids.flatMap((id) => {
       const element = [...this.shownElements, ...this.openable].find((one) => one.id === id)
       return element ? partsOf(element) : []
@@ -109,7 +109,7 @@ export default class Widget extends StripController {
     void this.open(wanted.filter(({ id }) => !this.opener.isWanted(id)))
   }
 
-  /** All that has a panel of its own, or none: also the widgets of groups. */
+  /** All elements that open separately, including the widgets of groups. */
   private get openable(): ConfigElement[] {
     return this.shownElements.flatMap(partsOf)
   }
@@ -121,7 +121,7 @@ export default class Widget extends StripController {
     else for (const { id } of parts) void this.opener.close(id)
   }
 
-  /** One after the other, so that they stand in their order. */
+  /** Opens elements one after the other, so that their panels are in order. */
   private async open(elements: ConfigElement[]): Promise<void> {
     for (const element of elements) {
       if (this.destroyed) return
@@ -131,7 +131,7 @@ export default class Widget extends StripController {
     }
   }
 
-  /** The one that stands on the map without a panel. */
+  /** The open widget that has no panel. */
   private get beside(): ConfigElement | undefined {
     return this.openable.find((element) => isOffPanel(element) && this.opener.isWanted(element.id))
   }
@@ -143,7 +143,9 @@ export default class Widget extends StripController {
     if (hadBeside !== this.hadBeside) this.minimize(this.hadBeside)
   }
 
-  /** The element with the first place that is free; a panel that is there already comes back where it was. */
+  /**
+   * Returns the element with the first free position. An existing panel reopens where it was, if that is still free.
+   */
   private findPlace<T extends ConfigElement>(element: T): T {
     let at = start
     while (this.isTaken({ left: at, top: at })) at += step
@@ -154,7 +156,7 @@ export default class Widget extends StripController {
     return { ...element, panel: { ...element.panel, position } }
   }
 
-  /** One panel would hide the other. */
+  /** Whether an open panel has the same position, and would be hidden. */
   private isTaken({ left, top }: Position): boolean {
     return this.opener.openedIds.some((id) => {
       const place = this.panelManager.getPanelById(`${id}_panel`)?.position ?? this.places.get(id)
@@ -162,7 +164,7 @@ export default class Widget extends StripController {
     })
   }
 
-  /** Above the dock, at the map's trailing edge. */
+  /** Positions a widget above the dock, at the map's trailing edge. */
   placeBesideIcon(widget: BaseWidget): void {
     const own = widget.name === 'OverviewMap'
     widget.setPosition(own ? widget.position : { right: 0, bottom: 78, relativeTo: 'map', zIndex: 1 })
@@ -172,11 +174,11 @@ export default class Widget extends StripController {
 
   override setPosition(position: Position, container?: HTMLElement | string): void {
     super.setPosition(position, container)
-    // The style sheet makes it narrower while it is minimized.
+    // The style sheet sets the width, which is smaller while the dock is minimized.
     this.domNode.style.width = ''
   }
 
-  /** What stands on the map by itself goes when the dock comes back. */
+  /** Restoring the dock closes a widget without a panel. */
   private toggle(): void {
     const { beside } = this
     if (beside) void this.opener.close(beside.id)
@@ -201,7 +203,7 @@ function name(button: HTMLElement, text: string): void {
   button.title = button.ariaLabel = text
 }
 
-/** A group opens each of its widgets in a panel of its own. */
+/** The widgets of a group, which open in separate panels, or the element itself. */
 function partsOf(element: ConfigElement): ConfigElement[] {
   const widgets = shownWidgets(element)
   return widgets.length > 1 ? widgets : [element]

@@ -1,4 +1,4 @@
-/** Buttons that fold the dock, the tools that always stand in it, and the icons of all others. */
+/** Buttons that fold the dock, and the tools that are always visible. The icons of all others are added below. */
 export default `
 <div>
   <div class="dart-controller-buttons">

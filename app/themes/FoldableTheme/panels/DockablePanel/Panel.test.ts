@@ -45,7 +45,7 @@ function leftOf({ domNode }: { domNode: HTMLElement }) {
   return domNode.offsetLeft
 }
 
-test('three of five widgets are shown, and the arrows page to the ends and no further', async () => {
+test('three of five widgets are visible, and the arrows page only as far as the ends', async () => {
   const panel = await dockable(5, { region: 'left' }, { width: 300, top: 0, bottom: 0, relativeTo: 'map' })
   const [previous, next] = ['.pre', '.next'].map((name) => panel.domNode.querySelector<HTMLElement>(name)!)
   const shown = () => panel.frames.filter((frame) => !frame.domNode.hidden).map((frame) => frame.widget?.id)
@@ -56,12 +56,12 @@ test('three of five widgets are shown, and the arrows page to the ends and no fu
   for (let i = 0; i < 4; i++) next!.click()
   await expect.poll(shown).toEqual(['w3', 'w4', 'w5'])
   expect(dimmed()).toEqual([false, true])
-  // Beside the map and below what stands above it; its 650 pixels less padding and gaps are shared by three.
+  // The panel is beside the map, and below what is above it. Three widgets share its 650 pixels, less padding and gaps.
   expect([panel.domNode.parentElement, panel.domNode.offsetTop]).toEqual([layout, 50])
   expect(panel.frames.at(-1)!.domNode.offsetHeight).toBe((650 - 25 - 40 - 3 * 15) / 3)
 })
 
-test('the map makes room while the panel is there', async () => {
+test('the map makes room while the panel is open', async () => {
   const panel = await dockable(2, { region: 'left' })
   const bar = panel.domNode.querySelector<HTMLElement>('.bar')!
   expect([leftOf(panel), lastMove()]).toEqual([0, { left: 300 }])
@@ -70,7 +70,7 @@ test('the map makes room while the panel is there', async () => {
   expect(panel.containerNode.inert).toBe(true)
   bar.click()
   expect([panel.windowState, leftOf(panel), lastMove()]).toEqual(['normal', 0, { left: 300 }])
-  // The change of the layout put the map back.
+  // The change of the layout has reset the map's position.
   topic.publish('appConfigChanged', manager.widgetManager.appConfig!, 'layoutChange')
   expect(lastMove()).toEqual({ left: 300 })
   await manager.closePanel(panel)
@@ -80,7 +80,7 @@ test('the map makes room while the panel is there', async () => {
   expect(moves).toEqual([])
 })
 
-test('without the map making room the panel slides all the same; the other way round on the other side', async () => {
+test('the panel slides even if the map makes no room, and is mirrored on right-to-left pages', async () => {
   setDirection('rtl')
   const panel = await dockable(2, { region: 'left', resizeMap: false })
   expect(leftOf(panel)).toBe(700)
@@ -88,7 +88,7 @@ test('without the map making room the panel slides all the same; the other way r
   expect([leftOf(panel), moves]).toEqual([1000, []])
 })
 
-test('on a phone it takes the lower half of the page, and stands beside the map when that is turned', async () => {
+test('on a phone, the panel takes the lower half of the page, or a side in landscape', async () => {
   appInfo.isRunInMobile = true
   layout.style.width = '390px'
   const panel = await dockable(2, { region: 'left' })
@@ -112,7 +112,7 @@ const beside = (element: ConfigElement, width: number) =>
     bottom: 0,
   }) as Promise<LDockablePanel>
 
-test('on a phone the leading panel takes most of the width, also after turns while it is slid out', async () => {
+test('on a phone, the leading panel takes most of the width, even if the phone was rotated while it was slid out', async () => {
   appInfo.isRunInMobile = true
   layout.style.width = '375px'
   const panel = await beside(groupOf(2), 400)
@@ -135,7 +135,7 @@ test('on a phone the leading panel takes most of the width, also after turns whi
   expect([lastMove(), panel.getWidgetById('w1')!.state]).toEqual([{ left: 400 }, 'opened'])
 })
 
-test('a group without widgets keeps the tip; without a width the panel begins slid out', async () => {
+test('a group without widgets shows a tip, and a panel without a width starts slid out', async () => {
   const panel = await beside(groupOf(0), 0)
   expect(panel.containerNode.textContent!.trim()).toBe(panel.nls!['emptyDocablePanelTip']!.toString().trim())
   expect([panel.windowState, panel.domNode.querySelector('.bar')!.className]).toEqual([

@@ -13,26 +13,26 @@ const template = `
   <button type="button" class="nav next" data-attach-point="nextNode"></button>
 </section>`
 
-/** The least room in which a widget can be used: its height one above the other, its width side by side. */
+/** The minimum height of widgets above each other, and the minimum width of widgets side by side, in pixels. */
 const leastHeight = 120
 const leastWidth = 200
 
 const edges = ['left', 'right', 'top', 'bottom'] as const
 
-/** What stays free of the page beside the panel, so that its bar can be reached. */
+/** Pixels to keep free beside the panel, so that its bar stays accessible. */
 const leastBeside = 40
 
 /** Shows some of its widgets at a time, side by side or one above the other, and pages through them. */
 export default class DockablePanel extends DockedPanel {
   declare displayNumber: number
   declare region: Edge | ''
-  /** Whether the map makes room. */
+  /** Whether the map makes room for the panel. */
   declare resizeMap: boolean
   firstIndex = 0
   private preNode = this.attached('preNode')
   private nextNode = this.attached('nextNode')
   private frameOf = new Map<string, BaseWidgetFrame>()
-  /** Where the map makes room. */
+  /** The edge where the map has made room. */
   private movedEdge?: Edge
 
   constructor(options: PanelOptions) {
@@ -44,7 +44,7 @@ export default class DockablePanel extends DockedPanel {
     this.listen(this.nextNode, 'click', () => this._onNextClick())
   }
 
-  /** Loads what is to be seen; the rest waits until it is paged to. */
+  /** Loads only the visible widgets. The others load when the user pages to them. */
   override loadAllWidgetsInOrder(): void {
     this.scrollWidget()
     this.panelManager.normalizePanel(this)
@@ -52,7 +52,7 @@ export default class DockablePanel extends DockedPanel {
 
   // The widgets
 
-  /** How many stand side by side or one above the other; a small page has room for fewer. */
+  /** The number of widgets that are visible at a time. Small pages have room for fewer. */
   private get count(): number {
     const { clientWidth, clientHeight } = this.layout
     const room = isAcross(this.edge) ? clientWidth / leastWidth : clientHeight / leastHeight
@@ -65,12 +65,12 @@ export default class DockablePanel extends DockedPanel {
 
   loadDisplayWidgets(): void {
     for (const element of this.displayed) {
-      // One that stands elsewhere on the page stays there.
+      // A widget that is already elsewhere on the page stays there.
       if (this.frameOf.has(element.id) || this.widgetManager.getWidgetById(element.id)) continue
       const frame = this.createFrame(element)
       this.frames.push(frame)
       this.frameOf.set(element.id, frame)
-      // It scrolls by itself, with the keyboard, too.
+      // Each frame scrolls separately, so keyboard users have to be able to focus it.
       frame.domNode.tabIndex = 0
       frame.placeAt(this)
       frame.startup()
@@ -79,7 +79,7 @@ export default class DockablePanel extends DockedPanel {
     this._setFrameSize()
   }
 
-  /** The frames share the room; the style sheet gives each its part. */
+  /** The frames share the panel's room. The style sheet calculates their sizes. */
   _setFrameSize(): void {
     this.domNode.style.setProperty('--count', String(this.count))
     for (const frame of this.frames) frame.resize()
@@ -113,9 +113,9 @@ export default class DockablePanel extends DockedPanel {
     this.scrollWidget()
   }
 
-  // The place
+  // Position
 
-  /** A phone has room for it in the lower half of the page or, lying on its side, in the trailing one. */
+  /** On a phone, panels at a side move to the bottom. In landscape, those at the top or bottom move to a side. */
   private get edge(): Edge | '' {
     const { region, layout } = this
     const isUpright = layout.clientHeight > layout.clientWidth
@@ -144,7 +144,7 @@ export default class DockablePanel extends DockedPanel {
     if (this.state !== 'closed') this.makeRoom()
   }
 
-  /** From one end of the page to the other, below what stands above the map. */
+  /** The whole length of the page's edge, below anything that is above the map. */
   private get besideMap(): Position {
     return { left: 0, right: 0, top: this.map?.root.parentElement?.offsetTop ?? 0, bottom: 0 }
   }
@@ -154,7 +154,7 @@ export default class DockablePanel extends DockedPanel {
     const { edge, position } = this
     const { clientWidth, clientHeight } = this.layout
     const [wished, room] = isAcross(edge) ? [position.height, clientHeight] : [position.width, clientWidth]
-    // On a phone the map would be gone.
+    // On a phone, leave half of the page for the map.
     const most = appInfo.isRunInMobile ? room / 2 : room - leastBeside
     return edge === this.region ? Math.min(Number(wished) || 300, most) : most
   }
@@ -182,7 +182,7 @@ export default class DockablePanel extends DockedPanel {
   protected makeRoom(): void {
     const { edge, movedEdge } = this
     if (!edge || !this.resizeMap) return
-    // The phone was turned.
+    // The phone was rotated.
     if (movedEdge && movedEdge !== edge) this.moveMap(movedEdge, 0)
     this.movedEdge = edge
     const isThere = this.state !== 'closed' && this.windowState !== 'minimized'
@@ -190,7 +190,7 @@ export default class DockablePanel extends DockedPanel {
   }
 }
 
-/** Along the page's top or bottom, where widgets stand side by side. */
+/** Whether the panel is at the top or bottom of the page, where widgets are side by side. */
 function isAcross(region: Edge | ''): boolean {
   return region === 'top' || region === 'bottom'
 }

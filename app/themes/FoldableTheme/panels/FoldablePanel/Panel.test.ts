@@ -49,9 +49,9 @@ function boxOf(node: HTMLElement) {
 const button = (panel: FoldablePanel, name: string) =>
   panel.domNode.querySelector<HTMLButtonElement>(`.title button[title="${name}"]`)!
 
-test('unfolded frames share what the titles of folded ones leave, and the last one stays open', async () => {
+test('unfolded frames share the height that folded ones leave, and the last one can’t be folded', async () => {
   const panel = await show(group)
-  // 600 pixels for the frames: the map's 650 less its edges' 15 and the title's 35.
+  // The frames have 600 pixels: the map's 650, less 15 for its edges and 35 for the title.
   const heights = () => panel.frames.map((frame) => Number.parseFloat(frame.domNode.style.height))
   const locked = () => panel.frames.map((frame) => frame.domNode.querySelector('button')!.disabled)
   const titles = panel.frames.map((frame) => frame.domNode.querySelector<HTMLElement>('.title')!)
@@ -76,7 +76,7 @@ test('unfolded frames share what the titles of folded ones leave, and the last o
   expect(panel.titleLabelNode.textContent).toBe('Three tools')
 })
 
-test('on a desktop the panel folds to its bar, stays on top and comes back whole', async () => {
+test('on a desktop, the panel folds to its title bar, stays on top, and reopens unfolded', async () => {
   const panel = await show(trialWidget('a', { label: 'One' }))
   expect(boxOf(panel.domNode)).toEqual([630, 10, 360, 635])
   expect([button(panel, 'Maximize').hidden, panel.domNode.style.zIndex]).toEqual([true, '101'])
@@ -104,7 +104,7 @@ test('on a desktop the panel folds to its bar, stays on top and comes back whole
   expect(panel.titleLabelNode.textContent).toBe('Another')
 })
 
-test('on a phone the fold button tells the state after any order of folding and maximizing', async () => {
+test('on a phone, the fold button shows the right state after any sequence of folding and maximizing', async () => {
   appInfo.isRunInMobile = true
   freshPage({ width: 400, height: 800 }).append(map)
   const panel = await show(trialWidget('a'))
@@ -123,7 +123,7 @@ test('on a phone the fold button tells the state after any order of folding and 
   ])
 })
 
-test('beside the map a panel fills the strip, and shows labels as safe markup', async () => {
+test('a panel beside the map fills the strip, and shows labels as sanitized HTML', async () => {
   const panel = await show(
     { ...group, label: 'A <b>bold</b><img src=x onerror=alert(1)>' },
     {},

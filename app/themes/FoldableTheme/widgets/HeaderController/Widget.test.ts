@@ -47,7 +47,7 @@ const chosen = () =>
     .map(({ title }) => title)
 const open = () => header.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
 
-it('gives up subtitle, links and title, in turn, and regains them', async () => {
+it('hides subtitle, links, and title, in turn, and shows them again', async () => {
   show(poolOf(12))
   const { titleNode, subtitleNode, linksNode, headerNode, domNode } = header
   const texts = () => [subtitleNode, linksNode, titleNode].map((node) => node.offsetWidth > 0)
@@ -63,17 +63,17 @@ it('gives up subtitle, links and title, in turn, and regains them', async () => 
   }
   expect([...seen]).toEqual(['true,true,true', 'false,true,true', 'false,false,true', 'false,false,false'])
   document.getElementById(kestoConfig.layoutId)!.style.width = '1200px'
-  // By itself, as when the window is made wider.
+  // This happens by itself when the window gets wider.
   await expect.poll(() => texts().join()).toBe('true,true,true')
   expect(titles()).toHaveLength(12)
 })
 
-it('opens one element at a time, the one that was asked for last', async () => {
+it('opens one element at a time: the one that was requested last', async () => {
   show(poolOf(4, [], 60))
   icon('Widget 0').click()
   icon('Widget 1').click()
   await expect.poll(open).toEqual(['w1_panel'])
-  // While one fades away, another is asked for, and then the first again.
+  // While Widget 1 fades out, the user opens others, and then Widget 1 again.
   icon('Widget 2').click()
   icon('Widget 3').click()
   icon('Widget 1').click()
@@ -82,7 +82,7 @@ it('opens one element at a time, the one that was asked for last', async () => {
   await expect.poll(open).toEqual(['w1_panel'])
   expect(header.getOpenedIds()).toEqual(['w1'])
 
-  // Closed by its own button, it opens at the next click.
+  // After the panel's own button has closed it, the next click opens it again.
   await header.panelManager.closePanel('w1_panel')
   expect([chosen(), header.getOpenedIds()]).toEqual([[], []])
   icon('Widget 1').click()
@@ -90,7 +90,7 @@ it('opens one element at a time, the one that was asked for last', async () => {
   icon('Widget 1').click()
   await expect.poll(open).toEqual([])
 
-  // One that fails while it closes doesn't keep the others from opening.
+  // A panel that fails to close doesn't prevent others from opening.
   icon('Widget 1').click()
   await expect.poll(open).toEqual(['w1_panel'])
   header.panelManager.getPanelById('w1_panel')!.onClose = () => {
@@ -100,7 +100,7 @@ it('opens one element at a time, the one that was asked for last', async () => {
   await expect.poll(open).toEqual(['w2_panel'])
 })
 
-it('takes a double click for one', async () => {
+it('treats a double click as one click', async () => {
   show(poolOf(2))
   await userEvent.dblClick(icon('Widget 0'))
   await expect.poll(() => header.panelManager.getPanelById('w0_panel')?.state).toBe('active')
@@ -108,7 +108,7 @@ it('takes a double click for one', async () => {
   await expect.poll(open).toEqual([])
 })
 
-it('leaves out groups that have nothing to show, and gives a tool without a picture a plain one', async () => {
+it('leaves out groups without visible widgets, and replaces a missing icon', async () => {
   const empty = groupOf('Empty', 5, ['e'])
   empty.widgets[0]!.visible = false
   show(poolOf(1, [{ icon: 'nowhere.png' }]), { groups: [empty] })
@@ -117,7 +117,7 @@ it('leaves out groups that have nothing to show, and gives a tool without a pict
   await expect.poll(() => picture.src).toContain('group_icon')
 })
 
-it('moves a widget beside its icon, and closes it with the icon', async () => {
+it('moves a widget along with its icon, and closes it when the icon disappears', async () => {
   show(poolOf(8, [{}, {}, { inPanel: false }]))
   icon('Widget 2').click()
   await expect.poll(() => manager.getWidgetById('w2')?.state).toBe('opened')
@@ -126,7 +126,7 @@ it('moves a widget beside its icon, and closes it with the icon', async () => {
   const layout = document.getElementById(kestoConfig.layoutId)!
   layout.style.width = '1000px'
   header.resize()
-  // Also when what it shows comes late.
+  // This also works when the widget's content loads late.
   manager.getWidgetById('w2')!.domNode.style.width = '300px'
   expect(right()).toBe(icon('Widget 2').getBoundingClientRect().right)
   layout.style.width = '200px'
@@ -134,7 +134,7 @@ it('moves a widget beside its icon, and closes it with the icon', async () => {
   expect([manager.getWidgetById('w2')!.state, header.openedId]).toEqual(['closed', ''])
 })
 
-it('gives a widget that stands beside its icon one as it opens, however narrow the page is by then', async () => {
+it('keeps the icon of a widget that opens beside it, no matter how narrow the page has become', async () => {
   const narrow = () => {
     document.getElementById(kestoConfig.layoutId)!.style.width = '200px'
     header.resize()
@@ -145,7 +145,7 @@ it('gives a widget that stands beside its icon one as it opens, however narrow t
     ['w7', 'Widget 7'],
   ] as const) {
     header.setOpenedIds([id])
-    // The one is on its way then, the other has lost its icon before.
+    // The first widget is still loading now, and the second one had lost its icon before.
     narrow()
     await expect.poll(() => manager.getWidgetById(id)?.state).toBe('opened')
     narrow()
@@ -153,7 +153,7 @@ it('gives a widget that stands beside its icon one as it opens, however narrow t
   }
 })
 
-it('puts away a widget without a panel by the same entry of its menu', async () => {
+it('closes a widget without a panel when the user selects its menu item again', async () => {
   const group = groupOf('Tools', 1, ['a', 'b'])
   group.widgets[0] = trialWidget('a', { label: 'a', gid: 'Tools', inPanel: false })
   show(poolOf(1), { groups: [group] })
@@ -168,7 +168,7 @@ it('puts away a widget without a panel by the same entry of its menu', async () 
   expect([chosen(), header.getOpenedIds()]).toEqual([[], []])
 })
 
-it('offers the widgets of a group in a menu, by mouse and keyboard', async () => {
+it('lists the widgets of a group in a menu, for mouse and keyboard', async () => {
   const one = groupOf('One', 3, ['e', 'f'])
   one.widgets[1]!.visible = false
   show(poolOf(1), { groups: [groupOf('Talk', 1, ['a', 'b']), groupOf('More talk', 2, ['c', 'd']), one] })
@@ -194,7 +194,7 @@ it('offers the widgets of a group in a menu, by mouse and keyboard', async () =>
   await expect.poll(open).toEqual(['a_panel'])
 })
 
-it('brings an element from the tiles into the strip and opens it', async () => {
+it('moves an element from the tiles to the strip, and opens it', async () => {
   const unnumbered = Array.from({ length: 8 }, () => ({ index: undefined }))
   show(poolOf(8, unnumbered), { width: 600 })
   const shown = titles()
@@ -212,7 +212,7 @@ it('brings an element from the tiles into the strip and opens it', async () => {
   expect(chosen()).toEqual([missing])
 })
 
-it('opens one element at start, once', async () => {
+it('opens only one element at the start, and only once', async () => {
   show(poolOf(4, [{}, { openAtStart: true }, { openAtStart: true }]))
   await expect.poll(open).toEqual(['w1_panel'])
   icon('Widget 1').click()
@@ -220,7 +220,7 @@ it('opens one element at start, once', async () => {
   await expect.poll(open).toEqual([])
 })
 
-it.each(['w1', 'w2'])('%s that somebody asks for before the bar is there opens, and stays', async (id) => {
+it.each(['w1', 'w2'])('%s opens and stays open if it was requested before the bar was ready', async (id) => {
   class Early extends Widget {
     override startup(): void {
       this.setOpenedIds([id])
@@ -232,7 +232,7 @@ it.each(['w1', 'w2'])('%s that somebody asks for before the bar is there opens, 
   expect(header.getOpenedIds()).toEqual([id])
 })
 
-it('takes no harm from configured texts and links, in the bar and in the panel of links', async () => {
+it('sanitizes configured texts and links, in the bar and in the panel of links', async () => {
   const title = 'Trees<img src=x onerror=alert(1)>'
   show(poolOf(4), { width: 300, title, portalUrl: 'https://portal.example.com/' })
   const links = (root: Element) => [...root.querySelectorAll('a')].map((link) => link.getAttribute('href'))
@@ -252,7 +252,7 @@ it('takes no harm from configured texts and links, in the bar and in the panel o
   expect(links(panel)[2]).toBe('https://portal.example.com/home/user.html')
 })
 
-it('keeps to the right on right-to-left pages', () => {
+it('is mirrored on right-to-left pages', () => {
   setDirection('rtl')
   show(poolOf(3))
   const lefts = [header.titleNode, ...header.dynamicLinksNode.children, ...icons()].map(

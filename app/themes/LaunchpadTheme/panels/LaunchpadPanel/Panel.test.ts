@@ -27,9 +27,9 @@ const size = { width: 350, height: 480, margin: 10, top: 120 }
 test.each([
   [1280, [10, 120], [370, 120], [730, 120], [20, 110], [380, 110]],
   [1000, [10, 120], [370, 120], [20, 110]],
-  // One that is wider than the map has a row of its own.
+  // A panel that is wider than the map has its own row.
   [320, [10, 120], [20, 110]],
-])('on a map %i pixels wide panels stand in rows', (width, ...places) => {
+])('on a map %i pixels wide, panels are arranged in rows', (width, ...places) => {
   const tiles = places.map((_, index) => tileAt({ ...size, index }, width))
   expect(tiles.map(({ left, top }) => [left, top])).toEqual(places)
 })
@@ -61,7 +61,7 @@ function resizePage(width: number, height = 768): void {
   manager.onMapResize()
 }
 
-test('a panel is dragged as far as a quarter of it stays on the map, and comes back into view', async () => {
+test('a panel can be dragged until a quarter of it is left on the map, and stays in view when the page shrinks', async () => {
   const panel = await open()
   await drag(button(panel, 'title-label'), 1279, 300)
   expect(boxOf(panel)[0]).toBe(Math.round(1280 - 350 / 4))
@@ -69,7 +69,7 @@ test('a panel is dragged as far as a quarter of it stays on the map, and comes b
   expect(boxOf(panel)).toEqual([Math.round(800 - 350 / 4), 69, 350, 500 - 69 - 84])
 })
 
-test('it folds to a circle, which the user moves and opens again', async () => {
+test('a panel folds to a circle, which the user can move and open again', async () => {
   const panel = await open(1)
   button(panel, 'min-btn').focus()
   await userEvent.keyboard('{Enter}')
@@ -77,23 +77,23 @@ test('it folds to a circle, which the user moves and opens again', async () => {
   const icon = button(panel, 'widget-icon')
   expect(document.activeElement).toBe(icon)
   await drag(icon, 1270, 400)
-  // The release of a drag opens nothing, and the circle stays whole.
+  // Releasing the circle doesn't open it, and all of it stays visible.
   expect([panel.windowState, boxOf(panel)[0]]).toEqual(['minimized', 1240])
   await expect.poll(() => panel.moving).toBe(false)
   await userEvent.click(icon)
   expect([panel.windowState, boxOf(panel)[0], boxOf(panel)[2]]).toEqual(['normal', 930, 350])
 
-  // What closes folded comes back open.
+  // A panel that was closed while folded reopens unfolded.
   manager.minimizePanel(panel)
   await manager.closePanel(panel)
   await manager.openPanel(panel)
   expect([panel.windowState, boxOf(panel)[2]]).toEqual(['normal', 350])
 })
 
-test('a phone shows it in the lower half or whole, and leaves its place on a desktop as it was', async () => {
+test('on a phone, a panel takes the lower half or the whole page, and keeps its position for the desktop', async () => {
   const panel = await open(1)
   resizePage(390, 800)
-  // The bar below stays in reach.
+  // The bar at the bottom stays accessible.
   expect(boxOf(panel)).toEqual([0, 400, 390, 340])
   expect([panel.resizeHandle!.domNode.hidden, panel.moveable]).toEqual([true, undefined])
   button(panel, 'max-btn').click()
@@ -103,7 +103,7 @@ test('a phone shows it in the lower half or whole, and leaves its place on a des
   expect(button(panel, 'max-btn').offsetWidth).toBe(0)
 })
 
-test('the corner makes it larger, not smaller than it was, and from right to left all is mirrored', async () => {
+test('the corner can’t make a panel smaller than it was at first, and right-to-left pages are mirrored', async () => {
   setDirection('rtl')
   const panel = await open()
   expect(boxOf(panel)).toEqual([1280 - 10 - 350, 120, 350, 480])

@@ -5,7 +5,7 @@ import { phonePosition } from 'kesto/PanelManager'
 import FloatingPanel from 'themes/shared/panels/floating/FloatingPanel'
 import './css/style.css'
 
-/** A place in the rows of panels, which the panel works out by itself. */
+/** A position in the rows of panels. The panel calculates its coordinates from the index. */
 export interface TilePosition extends Position {
   index?: number
   margin?: number
@@ -14,10 +14,10 @@ export interface TilePosition extends Position {
 /** What an icon of the anchor bar opens. */
 export type PanelRecord = ConfigElement & { backgroundColor?: string }
 
-/** The header and the anchor bar, with the air around them; on a phone there is none. */
+/** The heights of the header and the anchor bar with the space around them, in pixels. On phones, there is no space. */
 const [headerHeight, barHeight, phoneBarHeight] = [69, 84, 60]
 
-/** Wears the colour of its icon, also as the small circle that it folds to. */
+/** A panel in the color of its icon. It folds to a small circle. */
 export default class Panel extends FloatingPanel {
   constructor(options: PanelOptions) {
     super(options, {
@@ -29,7 +29,7 @@ export default class Panel extends FloatingPanel {
     this.domNode.style.setProperty('--panel-colour', backgroundColor || '#FFFFFF')
   }
 
-  /** Title and bar stay in reach. */
+  /** The header and the anchor bar stay accessible. */
   protected override get room(): Box {
     const room = super.room
     if (appInfo.isRunInMobile) return { ...room, h: room.h - phoneBarHeight }
@@ -47,7 +47,7 @@ export default class Panel extends FloatingPanel {
     super.resize(...box)
   }
 
-  /** There all panels have the same place; their icons stand side by side. */
+  /** On a phone, all panels have the same position, so their icons are side by side. */
   protected override get foldedCorner(): { l: number; t: number } {
     const { index = 0 } = this.position as TilePosition
     return appInfo.isRunInMobile ? { l: 10 + 50 * index, t: this.room.h / 2 } : super.foldedCorner
@@ -59,7 +59,7 @@ export default class Panel extends FloatingPanel {
   }
 }
 
-/** In rows from the corner where reading begins; each further row a little higher and further in. */
+/** Arranges panels in rows from the top leading corner. Each further row is slightly higher and further in. */
 export function tileAt({ index = 0, margin = 0, top, width }: TilePosition, mapWidth: number): Position {
   const step = Number(width) + margin
   const perRow = Math.max(1, Math.floor(mapWidth / step))

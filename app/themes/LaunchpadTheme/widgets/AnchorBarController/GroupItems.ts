@@ -18,11 +18,11 @@ const template = `
   <div class="kesto-panel-content" data-attach-point="containerNode"></div>
 </section>`
 
-/** A small window that the user can move, with an icon for each widget of a group. */
+/** A small movable window with an icon for each widget of a group. */
 export default class GroupItems extends Control<{ groupItemClicked: IconItem }> {
   itemList: IconItem[]
 
-  /** `icon` is the group's own, in the bar. */
+  /** `icon` is the group's icon in the bar. */
   constructor(public icon: IconItem) {
     super({ template })
     const { config, colour } = icon
@@ -45,7 +45,7 @@ export default class GroupItems extends Control<{ groupItemClicked: IconItem }> 
     this.own(new Mover(this.domNode, { handle: titleNode, within: () => this.limits() }))
   }
 
-  /** Half of it may stand out of the page at either side. */
+  /** The window can extend beyond each side of the page by half its width. */
   private limits() {
     const { left, top, width, height } = document
       .getElementById(kestoConfig.layoutId)!

@@ -15,13 +15,13 @@ const template = `
 
 const colours = 6
 
-/** A panel's place among others like it, whatever the theme before had for it. */
+/** The position of panels in their rows. It replaces the one from a previous theme. */
 const tile = { top: 120, left: 10, width: 350, height: 480, margin: 10 }
 
-/** Stands for a widget or group of the pool, in the bar, among the tiles or in its group's window. */
+/** The icon of a widget or group: in the bar, on a tile, or in the window of its group. */
 export default class IconItem extends Control<{ nodeClick: IconItem }> {
   isOpen = false
-  /** Where its panel stands among the others. */
+  /** The panel's index among the open panels. */
   panelIndex = -1
 
   constructor(
@@ -38,12 +38,12 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     this.setOpened(false)
   }
 
-  /** The one of the current style, whichever that is by then. */
+  /** A variable, so that the color changes with the style. */
   get colour(): string {
     return `var(--launchpad-colour-${this.backgroundIndex % colours})`
   }
 
-  /** A group of one widget opens it at once. */
+  /** A group with only one widget opens that at once. */
   get isGroup(): boolean {
     return shownWidgets(this.config).length > 1
   }
@@ -59,7 +59,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     else this.domNode.ariaPressed = String(isOpen)
   }
 
-  /** What opens a window of its own, which holds further icons. */
+  /** Marks the icon as one that opens a window with further icons. */
   opensWindow(): this {
     this.domNode.ariaHasPopup = 'dialog'
     this.domNode.ariaPressed = null
@@ -67,7 +67,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     return this
   }
 
-  /** The element with the icon's colour and its place among the open panels. */
+  /** The element with the icon's color, and its position among the open panels. */
   getConfigForPanel(): PanelRecord {
     const { config, panelIndex: index } = this
     const position: TilePosition = { ...tile, index, relativeTo: 'map' }

@@ -2,7 +2,7 @@ import PopupTileNodes, { calculateGrid, type Grid } from 'themes/shared/header/P
 import make from 'toolkit/make'
 import type IconItem from './IconItem'
 
-/** Pages with the very icons for which the bar has no room. */
+/** Shows the icons that don't fit in the bar, divided into pages. They are the bar's own icons, not copies. */
 export default class PopupMoreNodes extends PopupTileNodes {
   constructor(
     private icons: IconItem[],
@@ -12,7 +12,7 @@ export default class PopupMoreNodes extends PopupTileNodes {
     this.domNode.classList.add('kesto-anchorbar-more')
   }
 
-  /** Not higher than its icons ask for. */
+  /** The pages are only as high as their icons need. */
   override _calculateGridParam(): Grid | null {
     const { clientWidth, clientHeight } = document.getElementById(kestoConfig.mapId)!
     const grid = calculateGrid(clientWidth, clientHeight, 80)

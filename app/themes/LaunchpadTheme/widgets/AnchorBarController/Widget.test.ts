@@ -47,7 +47,7 @@ const icon = (name: string) =>
 const leftOf = (id: string) => bar.panelManager.getPanelById(`${id}_panel`)?.domNode.offsetLeft
 const open = () => bar.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
 
-it('opens panels side by side, each in the first free place', async () => {
+it('opens panels side by side, each at the first free position', async () => {
   show(poolOf(4))
   for (const name of ['Widget 0', 'Widget 1']) icon(name).click()
   await expect.poll(() => [leftOf('w0'), leftOf('w1')]).toEqual([10, 370])
@@ -56,7 +56,7 @@ it('opens panels side by side, each in the first free place', async () => {
   expect([icon('Widget 0').ariaPressed, bar.getOpenedIds()]).toEqual(['false', ['w1']])
   icon('Widget 2').click()
   await expect.poll(() => leftOf('w2')).toBe(10)
-  // One that was there before takes the place that is free now.
+  // A panel that was open before moves to the position that is free now.
   bar.setOpenedIds(['w0', 'w1', 'nobody'])
   await expect
     .poll(() => [leftOf('w0'), bar.panelManager.getPanelById('w0_panel')?.state])
@@ -64,7 +64,7 @@ it('opens panels side by side, each in the first free place', async () => {
   expect(bar.getOpenedIds()).toEqual(['w1', 'w2', 'w0'])
 })
 
-it('drops what is clicked off before it has loaded', async () => {
+it('doesn’t open a widget if the user clicks again before it has loaded', async () => {
   show(poolOf(2))
   icon('Widget 0').click()
   icon('Widget 0').click()
@@ -73,7 +73,7 @@ it('drops what is clicked off before it has loaded', async () => {
   expect(bar.getOpenedIds()).toEqual(['w1'])
 })
 
-it('shows a part of many icons, and the keyboard brings the others into view', async () => {
+it('shows only some of many icons, and the keyboard brings the others into view', async () => {
   show(poolOf(20, [...Array(12).fill({}), { openAtStart: true }]))
   expect(names()).toEqual(
     poolOf(17)
@@ -88,7 +88,7 @@ it('shows a part of many icons, and the keyboard brings the others into view', a
   expect([names()[0], document.activeElement]).toEqual(['Widget 0', icon('Widget 0')])
 })
 
-it('on a phone, offers the icons without a place among tiles, and takes them back', async () => {
+it('on a phone, shows icons that don’t fit as tiles, and puts them back when there is room', async () => {
   show(poolOf(10), [], 400)
   expect(names()).toEqual([...poolOf(7).map(({ label }) => label), 'More Widgets'])
   icon('More Widgets').click()
@@ -107,7 +107,7 @@ it('on a phone, offers the icons without a place among tiles, and takes them bac
   expect([tiles(), document.querySelector('.kesto-header-more-cover')]).toEqual([[], null])
 })
 
-it('opens the widgets of a group from a window of its own', async () => {
+it('opens the widgets of a group from the group’s own window', async () => {
   show(poolOf(1), [groupOf('Talk', 5, ['a', 'b'])])
   icon('Talk').focus()
   await userEvent.keyboard('{Enter}')

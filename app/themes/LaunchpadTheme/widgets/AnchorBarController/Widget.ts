@@ -20,7 +20,7 @@ const template = `
   <button type="button" class="nextBtn" tabindex="-1" data-attach-point="nextButton"></button>
 </div>`
 
-/** The icons of the pool along the bottom of the map; what they open stands side by side. */
+/** Shows the pool's icons along the bottom of the map. Their panels open side by side. */
 export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>) {
   static override baseClass = 'kesto-anchorbar-controller'
   static override templateString = template
@@ -29,11 +29,11 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   iconList: IconItem[] = []
   groupList: GroupItems[] = []
   popupMore?: PopupMoreNodes
-  /** The first icon that a desktop's bar shows. */
+  /** The index of the first icon that is visible on a desktop. */
   #first = 0
   #places = 0
   #moreIcon?: IconItem
-  /** Those that a phone's bar has no place for. */
+  /** Icons that don't fit in the bar on a phone. */
   #hidden: IconItem[] = []
   #cover?: HTMLElement
   private iconGroupNode = this.attached('iconGroupNode')
@@ -54,20 +54,20 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.listen(this.previousButton, 'click', () => this._previous())
     this.listen(this.nextButton, 'click', () => this._next())
     this.own(navigateWithArrows(this.iconGroupNode, 'button', alongLine))
-    // The keyboard reaches those, too, that aren't in view.
+    // The keyboard can also reach icons that aren't visible.
     this.listen(this.iconGroupNode, 'focusin', ({ target }) => this.bringIntoView(target as HTMLElement))
     this.own(this.opener.on('change', () => this.showOpened()))
     this.own(this.opener.on('open', ({ id }) => this.placePanel(id)))
   }
 
   private createGroup(icon: IconItem): void {
-    // Its widgets open one by one, also for those who ask for one by name.
+    // The group's widgets open separately, even if other code requests one of them.
     this.arrange(icon.config.id, { openType: 'dropDown' })
     const group = this.own(new GroupItems(icon.opensWindow()))
     group.placeAt(kestoConfig.mapId)
     group.on('groupItemClicked', (item) => {
       this.toggle(item)
-      // What has no panel would stand under it, and on a phone the panel, too.
+      // The group's window would cover a widget without a panel, and on a phone, panels as well.
       if (appInfo.isRunInMobile || !item.hasPanel) group.close()
     })
     icon.on('nodeClick', () => {
@@ -115,7 +115,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     }
   }
 
-  /** The last place is for the way to those that found none. */
+  /** If not all icons fit, the last place is for the icon that shows the others. */
   private arrangeOnPhone(): void {
     const { iconList } = this
     const hasMore = this.#places < iconList.length
@@ -126,7 +126,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.fillBar(hasMore ? [...shown, this.#moreIcon] : shown)
   }
 
-  /** The same icons as before stay untouched, with the focus. */
+  /** If the icons are the same as before, they stay untouched and keep the focus. */
   private fillBar(icons: IconItem[]): void {
     const nodes = icons.map(({ domNode }) => domNode)
     const { children } = this.iconGroupNode
@@ -142,7 +142,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     return this.own(more.opensWindow())
   }
 
-  /** The window of icons that begins with this one, as far as there are enough after it. */
+  /** Shows icons from this one on, or the last ones if there aren't enough after it. */
   private showFrom(first: number): void {
     const last = this.iconList.length - this.#places
     this.#first = Math.max(0, Math.min(first, last))
@@ -190,7 +190,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     popup.destroy()
   }
 
-  // What is open
+  // Open widgets
 
   override getOpenedIds(): string[] {
     const groups = this.groupList.filter(({ icon }) => icon.isOpen)
@@ -204,7 +204,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     }
   }
 
-  /** Those in the bar first, then the members of groups. */
+  /** Icons in the bar come first, then those in groups. */
   private get allIcons(): IconItem[] {
     return [...this.iconList, ...this.groupList.flatMap(({ itemList }) => itemList)]
   }
@@ -226,7 +226,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     void this.opener.open(icon.hasPanel ? icon.getConfigForPanel() : config)
   }
 
-  /** The first place that no open panel holds. */
+  /** The first position that no open panel has. */
   _calPanelIndex(): number {
     const open = this.allIcons.filter((icon) => icon.isOpen && icon.hasPanel)
     const taken = new Set(open.map(({ panelIndex }) => panelIndex))
@@ -235,7 +235,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     return index
   }
 
-  /** A panel that was there before comes back in the place that is free now. */
+  /** Moves a panel that reopens to the position that is free now. */
   private placePanel(id: string): void {
     const icon = this.allIcons.find(({ config, isOpen }) => isOpen && config.id === id)
     const panel = this.panelManager.getPanelById(`${id}_panel`) as LaunchpadPanel | undefined

@@ -1,19 +1,19 @@
-/** An icon's place in the bar, with the least room beside it, in pixels. */
+/** The width of an icon, and the same with the minimum space beside it, in pixels. */
 const iconSize = 40
 const step = 48
 
-/** The buttons at the ends of a desktop's bar. */
+/** The width of the buttons at both ends of the bar on a desktop, in pixels. */
 const ends = 60
 
 export interface BarFit {
   width: number
-  /** How many icons have a place. */
+  /** The number of icons that fit. */
   places: number
-  /** The room before each of them. */
+  /** The space before each icon. */
   margin: number
 }
 
-/** On a desktop the bar takes at most half of the map's width, on a phone all of it. */
+/** On a desktop, the bar takes at most half of the map's width. On a phone, it takes all of it. */
 export default function fitBar(mapWidth: number, icons: number, isPhone: boolean): BarFit {
   const width = isPhone ? mapWidth : Math.min(Math.floor(mapWidth / 2), step * icons + ends)
   const room = isPhone ? width : width - ends

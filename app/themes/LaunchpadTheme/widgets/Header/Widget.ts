@@ -22,7 +22,7 @@ const template = `
   </nav>
 </header>`
 
-/** A capsule on the map with logo, title and links, and a place for the search box. */
+/** A capsule on the map with logo, title, and links, and room for the search box. */
 export default class Widget extends HeaderTexts {
   static override baseClass = 'kesto-widget-header'
   static override templateString = template
@@ -69,12 +69,12 @@ export default class Widget extends HeaderTexts {
 
   // The search box
 
-  /** The first search box of the layout stands right after the titles, wherever the layout puts it. */
+  /** Positions the layout's first search box right after the titles, no matter which position is configured. */
   private welcome(widget: BaseWidget): void {
     if (widget.name !== 'Search' || !widget.isOnScreen || widget.closeable) return
     if (this.search && !this.search.destroyed) return
     this.search = widget
-    // Its size is known late, and changes with what it searches.
+    // The search box gets its size late, and changes it with the sources that it searches.
     this.watchSize(() => this.resize(), widget.domNode)
     this.own(after(widget, 'setPosition', () => this.resize()))
   }
@@ -82,7 +82,7 @@ export default class Widget extends HeaderTexts {
   override resize(): void {
     if (!this.started) return
     const search = this.search?.domNode.isConnected ? this.search.domNode : undefined
-    // It lies on the header, and is read after it.
+    // The search box has to come after the header, to be on top of it and to be read after it.
     if (search && search.compareDocumentPosition(this.domNode) & Node.DOCUMENT_POSITION_FOLLOWING)
       search.before(this.domNode)
     if (appInfo.isRunInMobile) {

@@ -8,6 +8,6 @@ it.each([
   [texts, 1022, 756, 420, ['title', 'subtitle']],
   [texts, 1021, 606, 270, ['title']],
   [texts, 871, 396, 60, []],
-])('finds the room for its parts: %j in %i pixels', (widths, window, width, search, shows) => {
+])('fits parts with the widths %j into a window of %i pixels', (widths, window, width, search, shows) => {
   expect(fitHeader(widths, window)).toEqual({ width, search, shows })
 })

@@ -1,4 +1,4 @@
-/** Widths in pixels; what isn't there has none. */
+/** Widths in pixels, or 0 for parts that don't exist. */
 export interface HeaderWidths {
   logo: number
   title: number
@@ -9,16 +9,16 @@ export interface HeaderWidths {
 
 export interface HeaderFit {
   width: number
-  /** Where the search box stands, from the header's beginning. */
+  /** The distance of the search box from the start of the header. */
   search: number
   shows: ('title' | 'subtitle')[]
 }
 
-/** Before the header, and what it leaves free of the page after it. */
+/** Pixels before the header, and pixels to keep free after it. */
 const start = 15
 const free = 250
 
-/** In a narrow window the subtitle goes first, then the title. */
+/** In a narrow window, the subtitle is hidden first, then the title. */
 export default function fitHeader(widths: HeaderWidths, window: number): HeaderFit {
   const { logo, title, subtitle, search, links } = widths
   const whole = logo + title + subtitle + 20 + search + links

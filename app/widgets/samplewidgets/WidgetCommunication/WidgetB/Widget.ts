@@ -35,7 +35,7 @@ export default class Widget extends BaseWidget {
     for (const [index, entry] of entries.entries())
       block.append(make('div', '', { textContent: `${index}:${entry.message}` }))
     this.messageNode.append(block)
-    // Live data only tells that there is a history.
+    // Live data only says that there is a history, so fetch it.
     if (history === true) this.fetchDataByName('WidgetA')
   }
 }

@@ -12,7 +12,7 @@ function show(labels: string[], config: Record<string, unknown>): Setting {
   return page
 }
 
-it('sets each group by its label, in the order of the pool', () => {
+it('finds each group’s setting by its label, and lists the groups in the order of the pool', () => {
   const config = {
     other: 1,
     groupSetting: [
@@ -35,12 +35,12 @@ it('sets each group by its label, in the order of the pool', () => {
       { label: 'C', type: 'dropDown' },
     ],
   })
-  // Another configuration begins anew.
+  // Another configuration replaces all settings.
   page.setConfig({})
   expect(choices()).toEqual([true, false, true, false, true, false])
 })
 
-it('says so when there is no group', () => {
+it('shows a message if there are no groups', () => {
   const page = show([], { groupSetting: [{ label: 'gone', type: 'dropDown' }] })
   expect(page.noGroupTip.checkVisibility()).toBe(true)
   expect(page.tableInfo.checkVisibility()).toBe(false)
