@@ -2,7 +2,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
 const address = location.href
-/** These ask the services that stand behind the page in development. */
+/** These controls send requests to the services, which run behind the page only in development. */
 const asking = [
   'AnalysisTools',
   'AttachmentEditor',
@@ -23,7 +23,7 @@ const asking = [
 ]
 afterAll(() => history.replaceState(null, '', address))
 
-test('the page of all controls stands from right to left in a phone, and nothing sticks out', async () => {
+test('the page of all controls fits on a phone from right to left, and reports no errors', async () => {
   const withoutServices = Object.keys(import.meta.glob('./controls/*.ts'))
     .map((file) => /(\w+)\.ts$/.exec(file)![1]!)
     .filter((name) => !asking.includes(name))
@@ -33,7 +33,7 @@ test('the page of all controls stands from right to left in a phone, and nothing
   const error = vi.spyOn(console, 'error')
   await import('./controls')
   const root = document.documentElement
-  // Nearly all modules of the application come for it.
+  // The page loads nearly all modules of the application.
   await expect.poll(() => root.dataset['ready'], { timeout: 50_000 }).toBe('true')
   expect(document.querySelectorAll('section:has(figure)')).toHaveLength(withoutServices.length)
   expect(error).not.toHaveBeenCalled()

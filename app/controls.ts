@@ -3,8 +3,8 @@ import Control from 'toolkit/Control'
 import './controls.css'
 
 /**
- * Shows one state of a control under its caption, in a room of the given size in pixels; controls that fill
- * their parent need a height.
+ * Shows one state of a control below its caption, in a box of the given size in pixels. Controls that fill their parent
+ * need a height.
  */
 export type Show = <T extends Control | HTMLElement>(
   caption: string,
@@ -12,7 +12,7 @@ export type Show = <T extends Control | HTMLElement>(
   room?: { width?: number; height?: number },
 ) => T
 
-/** Shows a button for what opens by itself, such as a dialog. */
+/** Shows a button that opens something, such as a dialog. */
 export type Open = (caption: string, open: () => void) => void
 
 /**
@@ -49,7 +49,7 @@ async function showAll(): Promise<void> {
   document.documentElement.dataset['ready'] = 'true'
 }
 
-/** One section that fails leaves the others standing. */
+/** An error in one section doesn't affect the others. */
 async function fill(section: HTMLElement, name: string): Promise<void> {
   try {
     const file = await files[`./controls/${name}.ts`]!()
@@ -96,7 +96,7 @@ function navigation(names: string[]): HTMLElement {
   return nav
 }
 
-/** The same page in a phone's width. */
+/** The same page in the width of a phone. */
 function phone(): HTMLElement {
   query.delete('phone')
   const frame = document.createElement('iframe')

@@ -6,7 +6,7 @@ import { loadResources, testLoad } from './simpleLoader'
 
 afterEach(() => _setRTL('en'))
 
-test('addresses and cookies are read as they stand, broken escapes included', () => {
+test('parameters of a URL are decoded unless an escape is invalid, and cookies are read as they are', () => {
   expect(readQuery('?config=x=y&title=50%25%zz&mode&a=1&a=2%20b')).toEqual({
     config: 'x',
     title: '50%25%zz',
@@ -22,7 +22,7 @@ test.each([
   ['/', '/'],
   ['//other.example/..%2f/', '/other.example/..%2f/'],
   ['/apps/a/view', false],
-])('the page at %s lies in %s', (address, folder) => expect(folderOf(address)).toBe(folder))
+])('the page at %s is in the folder %s', (address, folder) => expect(folderOf(address)).toBe(folder))
 
 const signedIn = { corvane_auth: escape('{"name":"Zoë Łuk","culture":"FR"}') }
 
@@ -58,11 +58,11 @@ test.each([
   ['zh-hant-hk', 'zh-hk'],
   ['zh-mo', 'zh-tw'],
   ['en-gb', undefined],
-])('people of "%s" read "%s"', (locale, name) => {
+])('for the locale "%s", the translation is "%s"', (locale, name) => {
   expect(findTranslation(locale, [...translations, 'no locale'])).toBe(name)
 })
 
-test('the page is told its direction', () => {
+test('the direction and classes of the page follow the locale', () => {
   const root = document.documentElement
   root.className = ''
   _setRTL('ar-sa')
@@ -72,7 +72,7 @@ test('the page is told its direction', () => {
   expect([root.dir, root.className, globalThis.isRTL]).toEqual(['ltr', 'corvaneLtr kesto-ltr fr', false])
 })
 
-test('scripts and styles are counted as they come; a missing one ends the wait', async () => {
+test('scripts and styles are counted as they load, and a missing one rejects', async () => {
   const style = `${URL.createObjectURL(new Blob(['']))}#.css`
   const script = URL.createObjectURL(new Blob(['globalThis.ran = true'], { type: 'text/javascript' }))
   const counts: number[] = []

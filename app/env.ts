@@ -2,11 +2,11 @@ import isRightToLeft from 'rules/texts/isRightToLeft'
 import appUrl from 'toolkit/appUrl'
 import { cookies, readQuery } from 'toolkit/locale'
 
-/** Where the page is, and what its address and cookies say: the first thing that runs. */
+/** Reads the page's URL and cookies, before anything else runs. */
 
 /**
- * The folder that the page lies in; none for an address that names neither a folder nor a page. Two strokes at its
- * beginning would make another server's address of what is put behind it.
+ * The folder that the page is in, or false if the URL names neither a folder nor a page. It starts with only one slash:
+ * with two, a URL that begins with it would lead to another server.
  */
 export function folderOf(address: string): string | false {
   const pathname = address.replace(/^\/+/, '/')
@@ -25,7 +25,7 @@ export function _setRTL(locale: string): void {
   globalThis.isRTL = isRTL
 }
 
-/** Every browser that the application runs in has what the shims used to bring. */
+/** All supported browsers already have what the polyfills provided. */
 function _loadPolyfills(_prePath: string, callback: () => void): void {
   callback()
 }
@@ -33,7 +33,7 @@ function _loadPolyfills(_prePath: string, callback: () => void): void {
 globalThis.queryObject = readQuery(location.search)
 globalThis.allCookies = cookies
 globalThis.path = folderOf(location.pathname)
-// The map interface is part of the application; the name stays for widgets that read pictures beside it.
+// The map interface is part of the application. The name stays for widgets that load images relative to it.
 globalThis.apiUrl = appUrl('./')
 globalThis.appInfo = { isRunInPortal: !globalThis.isKV, appPath: globalThis.path || '', isRunInMobile: false }
 Object.assign(globalThis, { _setRTL, _loadPolyfills })

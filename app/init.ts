@@ -7,9 +7,9 @@ import { loadingTexts } from 'toolkit/Loading'
 import { _setRTL } from './env'
 
 declare global {
-  /** The start page's own word that nothing will come. */
+  /** Makes the start page show that the application couldn't be loaded. */
   function tellStartFailure(): void
-  /** Asks for all files anew that the page has, and answers whether the server can be reached. */
+  /** Loads all of the page's files from the server again, and returns whether the server can be reached. */
   function renewFiles(): Promise<boolean>
   var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
 }
@@ -22,7 +22,7 @@ export default async function start(): Promise<void> {
     tellStartFailure()
     return
   }
-  // A page with other elements presets their ids; the framework completes the record.
+  // A page with other elements sets their IDs beforehand. The framework adds the rest.
   const elements = {
     loadingId: 'main-loading',
     mainPageId: 'main-page',
@@ -55,17 +55,17 @@ export default async function start(): Promise<void> {
 
 function takeTexts(texts: Texts): void {
   globalThis.kestoNls = texts as typeof kestoNls
-  // Others look for the filter's errors among its other texts.
+  // Some code looks for the filter's error messages among its other texts.
   Object.assign(kestoNls.filterBuilder, kestoNls.filterBuilder.error)
   Object.assign(loadingTexts, kestoNls.waiting)
 }
 
-/** Files that a deployment may replace; the build doesn't touch them. */
+/** Imports a file that a deployment can replace. The build leaves these files as they are. */
 function importFile(file: string): Promise<unknown> {
   return import(/* @vite-ignore */ appUrl(file))
 }
 
-/** A link to edit an application opens the builder in the viewer's place. */
+/** A link for editing an application opens the builder instead of the viewer. */
 function goesToBuilder(): boolean {
   const { edit, appid } = queryObject
   if (globalThis.isKV || !location.pathname.includes('/apps/panelview') || edit !== 'true' || !appid)

@@ -23,7 +23,7 @@ afterEach(() => {
 const description = { name: 'WIDTH', type: 'corvaneFieldTypeDouble' } as const
 const compared = { ...description, alias: 'Width', displayName: 'Width', shortType: 'number' as const }
 
-/** Each field that takes numbers, and what it would have stored. */
+/** Every control for numbers, with its label and a function that returns what it would store. */
 const kinds: Record<string, () => [control: Control, label: string | null, stored: () => unknown]> = {
   'a setting': () => {
     const box = new NumberBox({ label: 'Width' })
@@ -63,7 +63,7 @@ const kinds: Record<string, () => [control: Control, label: string | null, store
   },
 }
 
-/** What is typed, and what is meant by it on a page in German, French, Arabic and English. */
+/** What the user types, and the number that it means on a page in German, French, Arabic, and English. */
 const typed: [text: string, meant: number[]][] = [
   ['1,5', [1.5, 1.5, 1.5, 1.5]],
   ['2,1', [2.1, 2.1, 2.1, 2.1]],
@@ -77,21 +77,24 @@ test.for(
   Object.keys(kinds).flatMap((kind) =>
     ['de', 'fr', 'ar-eg', 'en'].map((language, index) => [kind, language, index] as const),
   ),
-)('%s in %s takes what is meant, and shows it before', async ([kind, language, index]) => {
-  locale.current = language
-  const [control, label, stored] = kinds[kind]!()
-  control.placeAt(freshPage())
-  const input = label ? page.getByLabelText(label).first() : page.getByRole('textbox').first()
-  for (const [text, meant] of typed) {
-    // No symbol is as large.
-    const number = kind.includes('symbol') ? Math.min(200, meant[index]!) : meant[index]!
-    const shown = writeNumber(number)
-    await userEvent.fill(input, text)
-    const note = (input.element() as HTMLElement).nextElementSibling!.textContent
-    if (text === '1.000') expect(note).toBe(`= ${shown}`)
-    await userEvent.tab()
-    expect(stored(), text).toBe(number)
-    await expect.element(input).toHaveValue(shown)
-  }
-  control.destroy()
-})
+)(
+  '%s in %s accepts numbers as users write them, and shows how it reads ambiguous ones',
+  async ([kind, language, index]) => {
+    locale.current = language
+    const [control, label, stored] = kinds[kind]!()
+    control.placeAt(freshPage())
+    const input = label ? page.getByLabelText(label).first() : page.getByRole('textbox').first()
+    for (const [text, meant] of typed) {
+      // Symbols can't be that large.
+      const number = kind.includes('symbol') ? Math.min(200, meant[index]!) : meant[index]!
+      const shown = writeNumber(number)
+      await userEvent.fill(input, text)
+      const note = (input.element() as HTMLElement).nextElementSibling!.textContent
+      if (text === '1.000') expect(note).toBe(`= ${shown}`)
+      await userEvent.tab()
+      expect(stored(), text).toBe(number)
+      await expect.element(input).toHaveValue(shown)
+    }
+    control.destroy()
+  },
+)

@@ -1,6 +1,6 @@
 type Report = (url: string) => void
 
-/** Puts one style sheet or script into the page, by its ending. A failure rejects. */
+/** Adds a style sheet or script to the page, depending on the file's extension. Rejects if it can't be loaded. */
 export function loadResource(url: string, onBeginLoad?: Report, onLoad?: Report): Promise<void> {
   onBeginLoad?.(url)
   const file = url.split('?')[0]!
@@ -18,7 +18,7 @@ export function loadResource(url: string, onBeginLoad?: Report, onLoad?: Report)
   })
 }
 
-/** All at once; each is counted as it comes. The first failure rejects. */
+/** Loads all files at once, and counts them as they load. Rejects if one fails. */
 export async function loadResources(
   urls: string[],
   onOneBeginLoad?: Report,
@@ -39,7 +39,7 @@ interface Choice {
   callback?: () => void
 }
 
-/** Loads what the test selects. */
+/** Loads one of two sets of files, depending on `test`. */
 export async function testLoad({ test, success = [], failure = [], callback }: Choice): Promise<void> {
   await loadResources([test ? success : failure].flat())
   callback?.()

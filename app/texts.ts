@@ -1,6 +1,6 @@
 import { readFirstTexts } from 'toolkit/i18n'
 
-// Modules take their texts as soon as they run, so these come before the application is imported.
+// Modules use their texts as soon as they run, so load these before importing the application.
 if (!globalThis.isUnsupportedBrowser) {
   readFirstTexts()
     .then(() => import('./init'))

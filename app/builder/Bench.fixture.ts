@@ -31,7 +31,7 @@ function withManifests<Config extends AppConfig>(config: Config): Config {
   return config
 }
 
-/** The application as the builder runs it, but without a page: each change is there at once. */
+/** Runs the application like the builder, but without a page, so that changes apply at once. */
 export default class Bench {
   #stored!: StoredConfig
 
@@ -54,7 +54,7 @@ export default class Bench {
     return JSON.parse(JSON.stringify(this.#stored.save(renew(this.live.getCleanConfig()))))
   }
 
-  /** In a layout by its path, or the usual one of a theme. */
+  /** Uses the layout at a path, or a theme's default layout. */
   layOut(name: string): void {
     const path = name in layouts ? name : `../themes/${name}/layouts/default/config.json`
     const layout = withManifests({ map: {}, widgetPool: {}, ...structuredClone(layouts[path]!) })

@@ -12,7 +12,7 @@ import { isGroup, link, renew } from './made'
 import { application } from './page'
 import StoredConfig from './StoredConfig'
 
-/** What the application runs on, and this page asks for by id. */
+/** The application's modules that this page requests by ID. */
 interface Modules {
   'kesto/ConfigLoader': typeof ConfigLoader
   'kesto/ConfigManager': typeof ConfigManager
@@ -21,7 +21,7 @@ interface Modules {
 }
 type Load = <Id extends keyof Modules>(id: Id) => Promise<Modules[Id]>
 
-/** The application in its frame, once it has got its configuration. */
+/** The application in the frame, once its configuration has loaded. */
 interface Running {
   module: Load
   topic: typeof topic
@@ -39,19 +39,21 @@ type Host = Window & {
   previewWindow?: Window | null
 }
 
-/** Topics that leave the configuration as it is. */
+/** Topics that don't change the configuration. */
 const passing = ['syncExtent', 'actionTriggered']
 
-/** The application that is built: it is told of each change, and says what there is to be stored. */
+/**
+ * The application that the user builds, in a frame. It receives each change, and provides the configuration to save.
+ */
 export default class FramedApplication extends Control<{ shown: LiveAppConfig }> {
   mode: Mode = 'config'
-  /** How much was changed since the configuration was opened, and how much of that is also elsewhere. */
+  /** How many changes were made since the configuration was opened, and how many of them are saved. */
   changes = 0
   #saved = 0
-  /** What was asked for and isn't done yet. */
+  /** The number of changes that were requested, but aren't done yet. */
   #waiting = 0
   #last: Promise<unknown> = Promise.resolve()
-  /** Resolves when something else is opened. */
+  /** Resolves when another configuration is opened. */
   #gone: Promise<void> | undefined
   #leave = () => {}
   #frame = make('iframe')
@@ -68,24 +70,26 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     return this.#waiting > 0 || this.changes > this.#saved
   }
 
-  /** Whether something in the application, such as a drawing, goes when it is started anew. */
+  /** Whether restarting the application would lose work in it, such as a drawing. */
   private get isWorkedIn(): boolean {
     const { contentWindow } = this.#frame
     return !!contentWindow && !contentWindow.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   }
 
-  /** Whether what was changed may go, now that something else is opened. */
+  /** Asks the user, if necessary, whether to open something else without saving the changes. */
   mayGo(): boolean {
     const isAsked = this.hasChanges || this.isWorkedIn
     return !isAsked || confirm('Your changes haven’t been saved. Open another application anyway?')
   }
 
-  /** Whether the application may be started anew with all its settings. */
+  /**
+   * Asks the user, if necessary, whether to restart the application. That keeps settings, but loses work on the map.
+   */
   mayRestart(): boolean {
     return !this.isWorkedIn || confirm('Your work on the map hasn’t been saved. Continue anyway?')
   }
 
-  /** The application's own window, for what is shown there. */
+  /** The window of the application's frame. */
   get window(): Window & typeof globalThis {
     return this.#frame.contentWindow as Window & typeof globalThis
   }
@@ -99,18 +103,18 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     return this.#running
   }
 
-  /** A module as the application's page has it. */
+  /** Returns a module as the application itself uses it. */
   module: Load = (id) => this.running.module(id)
 
-  /** Changes a part of the application that is shown. */
+  /** Like `queue`, but fails if the application hasn't loaded yet. */
   async change(make: () => unknown): Promise<void> {
     void this.running
     await this.queue(make)
   }
 
   /**
-   * Changes are made one after the other, each to what is there by then. They wait for the application that is on its
-   * way, and go with it once something else is opened.
+   * Runs changes one after the other, each on the result of the one before. They wait for the application to load, and
+   * are dropped when something else is opened.
    */
   async queue(make: () => unknown): Promise<void> {
     const gone = this.#gone
@@ -127,7 +131,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     })
   }
 
-  /** Resolves once all is done that was asked for so far. */
+  /** Resolves once all changes requested so far are done. */
   async settled(): Promise<void> {
     if (this.isRunning) await this.#last
   }
@@ -136,7 +140,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     return this.queue(() => this.send(name, data))
   }
 
-  /** From within a change. */
+  /** Sends a topic. Call this only within a change. */
   send(name: string, data: unknown): void {
     if (!passing.includes(name)) this.changes++
     this.running.topic.publish(`builder/${name}`, data)
@@ -149,13 +153,13 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     })
   }
 
-  /** An element as it is now, wherever a theme has put it. Another may have got the id of one that went. */
+  /** Finds an element as it is now, wherever a theme has put it. Another one may have got the ID of a removed one. */
   find<Element extends ConfigElement>({ id, uri }: Element): Element | undefined {
     const element = this.current.getConfigElementById(id) as Element | undefined
     return element?.uri === uri ? element : undefined
   }
 
-  /** The configuration as the application has it now, with all changes; also a narrow frame has a desktop's places. */
+  /** The current configuration, with all changes. Even in a narrow frame, it has the positions for a desktop. */
   get current(): LiveAppConfig {
     const live = this.running.manager.getAppConfig()
     const desktop = live._originConfig
@@ -169,23 +173,25 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     })
   }
 
-  /** What is stored of it. */
+  /** The current configuration as it has to be saved. */
   get stored(): AppConfig {
     return this.running.stored.save(renew(this.current.getCleanConfig()))
   }
 
-  /** What is there now is also elsewhere, or what was there after so many changes. */
+  /** Notes that the current state is saved, or the one after the given number of changes. */
   noteSaved(upTo = this.changes): void {
     this.#saved = Math.max(this.#saved, upTo)
   }
 
-  /** Fails for what is no configuration; what is shown goes on. */
+  /** Throws if this isn't a valid configuration. The current application keeps running. */
   check(config: AppConfig): void {
     const reason = this.#running?.loader.checkConfig(config)
     if (reason) throw new Error(reason)
   }
 
-  /** Starts the application anew, in one of its builder modes; it says what fails, and offers another try. */
+  /**
+   * Restarts the application in one of its builder modes. If that fails, shows the error, and a button to try again.
+   */
   open(read: () => AppConfig | Promise<AppConfig>, mode = this.mode): Promise<void> {
     this.mode = mode
     this.#running = undefined
@@ -199,7 +205,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
         const [Loader, Manager] = await Promise.all([
           module('kesto/ConfigLoader'),
           module('kesto/ConfigManager'),
-          // An update meanwhile would bring those of another version later.
+          // Load these now: if the application is updated in the meantime, they would be of another version later.
           module('kesto/WidgetManager'),
           module('kesto/controls/Popup'),
         ])
@@ -220,12 +226,12 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     )
   }
 
-  /** What is still to be changed isn't shown as it was. */
+  /** Doesn't report the configuration while changes are pending, because the form would show old values. */
   private show(): void {
     if (!this.#waiting && this.#running) this.emit('shown', this.current)
   }
 
-  /** Resolves once the application listens. */
+  /** Resolves once the application has subscribed to its topics. */
   private start(): Promise<Pick<Running, 'module' | 'topic'>> {
     const host = window as Host
     const locale = new URLSearchParams(location.search).get('locale')
@@ -234,30 +240,30 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     return new Promise((resolve) => {
       host.setConfigViewerTopic = host.setPreviewViewerTopic = (topic, module) =>
         resolve({ topic, module: module as Load })
-      // The former one was asked about already, and its page would ask once more.
+      // The user has already confirmed leaving the old frame, and its page would ask again.
       this.#frame.remove()
       this.domNode.prepend(frame)
       this.#frame = frame
-      // The application looks here to know that it runs in the builder.
+      // The application checks these to find out that it runs in the builder.
       host.configWindow = this.mode === 'config' ? frame.contentWindow : undefined
       host.previewWindow = this.mode === 'preview' ? frame.contentWindow : undefined
     })
   }
 
-  /** Gives the application a configuration that was made of the current one. */
+  /** Gives the application a configuration that is based on the current one. */
   async replace(config: AppConfig): Promise<void> {
     const complete = await this.withManifests(config)
     const mapOptions = structuredClone(config.map.mapOptions)
     this.send('setAppConfig', complete)
-    // The map stays as it is, and so do the settings that it begins with.
+    // `setAppConfig` deletes options of the map, so that the map stays as it is. Restore them for saving.
     if (mapOptions) this.send('mapOptionsChanged', mapOptions)
   }
 
-  /** The application reads no manifests for what it is sent. */
+  /** The application doesn't load manifests for a configuration that it receives. */
   withManifests<Config extends AppConfig>(config: Config): Promise<Config> {
     const { loader } = this.running
     loader.addNeedValues(config)
-    // A change that knew too little of its widgets would do harm.
+    // Wait for slow manifests: without them, a change could damage the configuration.
     return loader.loadWidgetsManifest(config, 60_000) as Promise<Config>
   }
 }

@@ -20,14 +20,14 @@ const template = `<section aria-label="Header">
   <button type="button" id="add-link" class="kesto-btn kesto-btn-vacation" data-attach-point="add">Add link</button>
 </section>`
 
-/** What a header shows beside the titles. */
+/** Edits the logo and links in the header. */
 export default class LogoAndLinks extends Control {
   private logo = this.attached<HTMLInputElement>('logo')
   private file = this.attached<HTMLInputElement>('file')
   private links = this.attached('links')
-  /** The links that the rows were made of, or made. */
+  /** The links that the rows were made from, or that were last read from them. */
   private known?: string
-  /** What a row was made of may have more than its fields show. */
+  /** The links that the rows were made from. They may have more properties than a row shows. */
   private stored = new WeakMap<Element, Link>()
 
   constructor(
@@ -49,7 +49,7 @@ export default class LogoAndLinks extends Control {
     application.on('shown', (live) => this.show(live))
   }
 
-  /** Another application is on its way: what is written until it comes is added to its links. */
+  /** Another application is loading. Links that the user enters until then are added to its own. */
   forget(): void {
     this.known = undefined
     this.links.replaceChildren()
@@ -57,7 +57,7 @@ export default class LogoAndLinks extends Control {
 
   private show({ logo = '', links = [] }: LiveAppConfig): void {
     if (document.activeElement !== this.logo) this.logo.value = String(logo)
-    // What is written here, perhaps not to its end, stays.
+    // If the links are still the same, keep the rows: the user may be editing them.
     const known = JSON.stringify(links)
     if (known === this.known) return
     if (this.known) this.links.replaceChildren()
@@ -65,7 +65,7 @@ export default class LogoAndLinks extends Control {
     this.links.prepend(...links.map((link) => this.makeRow(link)))
   }
 
-  /** A picture becomes part of the configuration, so that it is there wherever that goes. */
+  /** Stores the image in the configuration, so that it is available wherever that is used. */
   private async takeFile(): Promise<void> {
     const file = this.file.files?.[0]
     if (!file) return

@@ -14,15 +14,15 @@ const template = `<section aria-label="Look">
 
 type Choices = Pick<ThemeManifest, 'styles' | 'layouts'>
 
-/** The theme, its styles in their colours, and its layouts as pictures of the page. */
+/** Selects the theme, a style by its color, and a layout by its preview image. */
 export default class Looks extends Control {
   private theme = this.attached<HTMLSelectElement>('theme')
   private styles = this.attached('styles')
   private layouts = this.attached('layouts')
   private shown = ''
-  /** The layout that was chosen here; no configuration tells of which it came. */
+  /** The layout selected here. Configurations don't say which layout they are based on. */
   private layout?: string
-  /** The style that each theme was left with. */
+  /** The last style that each theme had. */
   private left = new Map<string | undefined, string | undefined>()
   private choose = takeTurns()
 
@@ -44,7 +44,7 @@ export default class Looks extends Control {
     )
   }
 
-  /** Another application has come. */
+  /** Call this when another application opens. */
   forget(): void {
     this.choose()
     this.layout = undefined
@@ -85,7 +85,7 @@ export default class Looks extends Control {
     return item
   }
 
-  /** Lays the application out anew, with all that it has, in one of a theme's layouts. */
+  /** Lays out the application again, with everything in it, in one of a theme's layouts. */
   private layOut(name: string, layoutName = 'default'): Promise<void> {
     const { application } = this
     const isLast = this.choose()
@@ -111,7 +111,7 @@ function manifestOf(theme: string): Promise<ThemeManifest> {
   return read(`themes/${theme}/manifest.json`)
 }
 
-/** A theme is called by its folder's name; one that can't be read leaves the others to choose from. */
+/** Themes are identified by their folder. If a manifest can't be read, only that theme is missing from the list. */
 async function makeOption(folder: string): Promise<HTMLOptionElement | undefined> {
   try {
     return new Option((await manifestOf(folder)).label ?? folder, folder)

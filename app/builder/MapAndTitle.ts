@@ -12,7 +12,7 @@ const template = `<section aria-label="Map">
   <div data-attach-point="maps"></div>
 </section>`
 
-/** The application's titles, and its map out of those that the portal has. */
+/** Edits the application's titles, and selects its map from those in the portal. */
 export default class MapAndTitle extends Control {
   private titles = {
     title: this.attached<HTMLInputElement>('title'),
@@ -21,7 +21,7 @@ export default class MapAndTitle extends Control {
   private map = this.attached<HTMLSelectElement>('map')
   /** The application whose portal's maps are listed. */
   private live?: LiveAppConfig
-  /** What somebody is writing stays, whatever else changes meanwhile. */
+  /** The field that the user is typing in. Other changes don't overwrite it. */
   private written?: HTMLInputElement
 
   constructor(application: FramedApplication, node: HTMLElement) {
@@ -30,7 +30,7 @@ export default class MapAndTitle extends Control {
       this.listen(field, 'input', () => {
         this.written = field
       })
-      // After "change", which isn't heard of what is as it was.
+      // "blur" comes after "change", which doesn't fire if the text is the same as before.
       this.listen(field, 'blur', () => {
         this.written = undefined
       })
@@ -63,7 +63,7 @@ export default class MapAndTitle extends Control {
     )
   }
 
-  /** Also a map that the portal doesn't list, or hasn't listed yet. */
+  /** Selects a map, even if the portal doesn't list it, or hasn't yet. */
   private choose(id: string): void {
     this.map.value = id
     if (id && this.map.value !== id) this.map.add(new Option(id, id, true, true))

@@ -21,20 +21,20 @@ const template = `<div>
   <button type="button" id="sign-in" hidden data-attach-point="signIn">Sign in to see your applications</button>
 </div>`
 
-/** An application's item in the portal, one of the files beside it, or a file of the author's. */
+/** An item in the portal, a file in the application's folder, or a file from the user. */
 type Kind = 'appid' | 'config' | 'file'
 const kinds: Kind[] = ['appid', 'config', 'file']
 
-/** Where the browser keeps an author's file until the tab is closed. */
+/** The key for a user's file in the browser, which keeps it until the tab is closed. */
 const keyOf = (name: string) => `builder/${name}`
 
-/** Where an application is opened from. The page's address names it, so that it is there again after a reload. */
+/** Selects where to open an application from. This is also in the page's URL, so that it opens again after a reload. */
 export default class Sources extends Control<{ opened: []; named: [] }> {
   private source = this.attached<HTMLSelectElement>('source')
   private places = { appid: this.attached('items'), config: this.attached('configs'), file: this.source }
   private file = this.attached<HTMLInputElement>('file')
   private signIn = this.attached('signIn')
-  /** What is open, as the address and the list have it; the application's own file has no name. */
+  /** What is open, as in the URL and the list. Empty for the application's own `config.json`. */
   current = ''
   private choose = takeTurns()
 
@@ -47,7 +47,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     when(this.attached('open'), 'click', () => this.file.click())
     when(this.file, 'change', () => this.openFile())
     when(this.signIn, 'click', async () => (await portalOf(application.current)).signIn())
-    // The steps before were taken under the name that the application had then.
+    // Earlier entries in the history still have the URL of what was open then.
     this.listen(window, 'popstate', () => this.showName())
     const address = new URLSearchParams(location.search)
     for (const kind of kinds) {
@@ -68,7 +68,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     void application.open(() => this.read(this.current))
   }
 
-  /** The portal's item that is open. */
+  /** The ID of the open portal item. */
   get item(): string | null {
     return new URLSearchParams(this.current).get('appid')
   }
@@ -98,7 +98,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     return value
   }
 
-  /** What is open now has a name. */
+  /** Adds what is open to the list and the URL. */
   name(kind: Kind, name: string, title = name): void {
     this.note(this.add(kind, name, title))
   }
@@ -145,7 +145,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     await this.open(parse(text, file.name), () => this.keepFile(file.name, text))
   }
 
-  /** The file itself is out of the page's reach after a reload. */
+  /** Stores a user's file in the browser, because the page can't read the file itself after a reload. */
   keepFile(name: string, text: string): void {
     try {
       sessionStorage.removeItem(keyOf(name))
@@ -156,7 +156,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     this.name('file', name, `File “${name}”`)
   }
 
-  /** From here on whatever is saved goes to the new place, also while the application is still on its way. */
+  /** Opens a configuration. From here on, changes are saved to its source, even while it is still loading. */
   private async open(config: AppConfig, take: () => void): Promise<void> {
     this.application.check(config)
     if (!this.application.mayGo()) return
@@ -167,7 +167,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
   }
 }
 
-/** An address may come from anybody: it opens no files from elsewhere. */
+/** Anyone can send a URL to the user, so it must not open files from elsewhere. */
 function isThere(kind: Kind, name: string): boolean {
   if (kind === 'config') return /^configs\/[^/\\]+\.json$/.test(name)
   if (kind === 'appid') return true

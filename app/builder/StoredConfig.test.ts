@@ -17,7 +17,7 @@ const written: AppConfig = {
   },
 }
 
-/** What the application makes of it. */
+/** What the application derives from it. */
 function derive(): AppConfig {
   const live = structuredClone(written)
   Object.assign(live, { portalUrl: 'http://here/portal', theme: { name: 'Old', styles: ['default'] } })
@@ -40,18 +40,18 @@ const save = (change: (live: AppConfig) => void) => {
   return new StoredConfig(written, derive(), written).save(now)
 }
 
-test('what nobody changed is saved to the letter, beside what was changed', () => {
+test('parts that were not changed are saved exactly as they were written', () => {
   expect(save(() => {})).toEqual(written)
   expect(save((live) => Object.assign(live, { title: 'Yours' }))).toEqual({ ...written, title: 'Yours' })
   const [header] = written.widgetOnScreen.widgets!
   const { widgetOnScreen } = save(({ widgetOnScreen: { widgets } }) => {
     widgets![0] = { ...widgets![0]!, config: { a: 2 } }
   })
-  // Settings tell which form they have.
+  // Changed settings are saved with the version of their format.
   expect(widgetOnScreen.widgets).toEqual([{ ...header, config: { a: 2 }, version: '2.0' }])
 })
 
-test('what belongs together is written together', () => {
+test('a new order saves all indexes, and a reference to a tool saves its ID', () => {
   const moved = save(({ widgetPool: { widgets } }) => {
     ;[widgets![0]!.index, widgets![1]!.index] = [1, 0]
   })
@@ -64,7 +64,7 @@ test('what belongs together is written together', () => {
   expect(controlled.widgetPool.widgets!.map(({ id }) => id)).toEqual([undefined, '_3'])
 })
 
-test('another theme brings its own panels, and tools keep their words wherever they go', () => {
+test('with another theme, tools lose the panels of the old one, and keep their labels wherever they are moved', () => {
   const { widgetPool, widgetOnScreen } = save((live) => {
     live.theme = { name: 'New' }
     live.widgetOnScreen.widgets = [live.widgetPool.widgets!.shift()!]
@@ -79,21 +79,21 @@ test.each([
   ['/new/b?c=d', undefined],
   ['http://elsewhere.example/a', 'http://elsewhere.example/a'],
   ['a/b or c/d', undefined],
-])('an address of this server is saved as it was written, or as a path: %s', (text, before) => {
+])('a URL on this server is saved as it was written, or as a path: %s', (text, before) => {
   const { origin, host } = location
   const bases = [`${origin}/widgets/Mine/`, `${origin}/`]
   const whole = before ? new URL(before, bases[0]).href : text.startsWith('/') ? origin + text : text
   expect(asWritten({ urls: [whole] }, { icon: before }, bases)).toEqual({ urls: [text] })
   expect(asWritten({ url: `//${host}/x/y` }, {}, bases)).toEqual({ url: '/x/y' })
-  // As a path these would lead elsewhere.
+  // As paths, these would lead to another server.
   for (const path of ['//other.example/a', '/\\other.example/a', '/\t/other.example/a'])
     expect(asWritten({ url: origin + path }, {}, bases)).toEqual({ url: origin + path })
-  // Who writes the server down means it.
+  // If the author has written a URL with its server, it stays that way.
   const down = { url: `${origin}/x` }
   expect(asWritten(down, { taskUrl: `${origin}/x` }, bases)).toEqual(down)
 })
 
-test('texts that begin with the address of this server keep it', () => {
+test('URLs of this server in descriptions, filters, and attributes are saved unchanged', () => {
   const plan = `${location.origin}/files/plan.pdf`
   const settings = {
     description: `${plan} is the plan`,

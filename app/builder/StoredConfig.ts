@@ -5,21 +5,21 @@ import { onMap } from './made'
 
 type Keyed = Record<string, unknown>
 
-/** A record as the page has it and as it was written. */
+/** A record as the application has it, and as it was written. */
 interface Pair {
   derived: Keyed
   written: Keyed
 }
 
 /**
- * A configuration as it was written, which nobody touches. The application lives on what it derives from it; on the
- * way back all that nobody changed meanwhile is again what was written, and what was left out stays so.
+ * A configuration as it was written. The application works with another one that it derives from this. Saving keeps
+ * everything that wasn't changed as it was written, and doesn't add what was left out.
  */
 export default class StoredConfig {
   private elements = new Map<string, Pair>()
 
   /**
-   * `written` has the form of today, `derived` is what the application made of it, and `original` what was there
+   * `written` is in the current format, `derived` is what the application made of it, and `original` is what it was
    * before any upgrade.
    */
   constructor(
@@ -32,7 +32,7 @@ export default class StoredConfig {
       this.elements.set(element.id, { derived: keyed(element), written: keyed(mine[index]!) })
   }
 
-  /** What is to be stored of the application's configuration as it is now. */
+  /** Returns what to save for the application's current configuration. */
   save(now: AppConfig): AppConfig {
     if (isEqual(now, this.derived)) return this.original
     const saved = reCreateObject(this.back(now, this.derived, this.written)) as AppConfig
@@ -48,7 +48,7 @@ export default class StoredConfig {
       : now
   }
 
-  /** Elements are known by their ids, wherever they were moved. */
+  /** Elements are found by their IDs, wherever they were moved. */
   private backOfEntry(entry: unknown): unknown {
     const known = isRecord(entry) ? this.elements.get(String(entry['id'])) : undefined
     return known && isRecord(entry) && known.derived['uri'] === entry['uri']
@@ -57,7 +57,7 @@ export default class StoredConfig {
   }
 
   private backOfRecord(now: Keyed, { derived, written }: Pair): Keyed {
-    // A widget's settings and their version belong together, and aren't put together from two forms.
+    // Save changed settings as a whole, with their version. Don't merge settings of two formats.
     const isSetUp = !isEqual(now['config'], derived['config'])
     const record: Keyed = {}
     for (const key of new Set([...Object.keys(written), ...Object.keys(now)])) {
@@ -68,7 +68,7 @@ export default class StoredConfig {
     return record
   }
 
-  /** What makes sense only together with what was changed. */
+  /** Adds properties that a change depends on. */
   private complete(saved: AppConfig, now: AppConfig): void {
     const isSameTheme = now.theme?.name === this.derived.theme?.name
     const isSameOrder = isEqual(orderOf(now), orderOf(this.derived))
@@ -77,7 +77,7 @@ export default class StoredConfig {
     const isLinked = live.some(({ id }) => id !== onMap(id))
     for (const [index, element] of elementsOf(saved).entries()) {
       const { id, index: place, panel } = live[index]!
-      // The application counts elements that have no ids, and what refers to one has to find it again.
+      // The application numbers elements that have no ID. If something refers to one, save its ID.
       if (isLinked || (!element.id && text.includes(JSON.stringify(id)))) element.id = id
       if ((isLinked || !isSameOrder) && place !== undefined) element.index = place
       if (!isSameTheme && !panel) delete element.panel
@@ -91,11 +91,13 @@ function elementsOf(config: Pick<AppConfig, 'widgetOnScreen' | 'widgetPool'>): C
   return elements
 }
 
-/** The menu's places count for all of it or for none, also where a theme shows its tools on the map. */
+/**
+ * The order of all elements, including menu tools that a theme shows on the map. If it changes, all indexes are saved.
+ */
 function orderOf(config: AppConfig): unknown {
   const places: unknown[] = []
   shared.visitElement(config, ({ id, index }, { isOnScreen }) => {
-    // What refers to the map counts without a place, too: once it is gone, the others need theirs.
+    // References to tools on the map count even without an index: once such a tool is removed, the others need theirs.
     if (index !== undefined || id !== onMap(id)) places.push([id, index, isOnScreen])
   })
   return places

@@ -29,17 +29,17 @@ const template = `<section aria-label="Tools">
   <div id="more" data-attach-point="more"></div>
 </section>`
 
-/** What the lists tell of a widget that the application could have. */
+/** What the lists show of a tool that can be added. */
 type Offer = Pick<WidgetElement, 'uri' | 'label' | 'name' | 'icon' | 'inPanel' | 'supportMultiInstance'> & {
   id?: string
 }
 
-/** The application's tools, and below them those that it could have. */
+/** Lists the application's tools, and below them those that can be added. */
 export default class Tools extends Control {
   private search = this.attached<HTMLInputElement>('search')
   private widgets = this.attached('widgets')
   private more = this.attached('more')
-  /** What every widget of the application's folder is called, looks like and needs. */
+  /** The label, icon, and options of each widget in the application's folder. */
   private known?: Offer[]
   private wish = takeTurns()
 
@@ -93,8 +93,8 @@ export default class Tools extends Control {
   }
 
   /**
-   * Lists are made anew after each change; who works with the keyboard stays at the same button, or at least
-   * at the same tool, or, where that is gone, at the one in its place.
+   * Restores the keyboard focus after the lists were rebuilt: to the same button, or to the same tool, or to the one
+   * that took its place.
    */
   private focus(key = '', former = -1): void {
     if (!key) return
@@ -126,7 +126,9 @@ export default class Tools extends Control {
       .sort((a, b) => isSample(a) - isSample(b) || a.label!.localeCompare(b.label!))
   }
 
-  /** A group is followed by its widgets. A panel that comes with a theme isn't the author's, unlike what is in it. */
+  /**
+   * Lists a group with its widgets. A panel that comes with a theme isn't listed, but the author's widgets in it are.
+   */
   private rowsOf(entry: ConfigElement, canMoveUp = false): HTMLElement[] {
     if (!isGroup(entry)) return entry.uri ? [this.makeRow(entry, canMoveUp)] : []
     const isOwn = !entry.isOnScreen || !isOfThemes(entry)
@@ -151,7 +153,7 @@ export default class Tools extends Control {
       const rename = () => this.ask('rename', element, askForName)
       row.append(makeButton('rename', '✎', `Rename ${name}`, id, rename))
     }
-    // Of quick clicks only the first one meets this tool: the next would move the one below up again.
+    // After the first click, the button of another tool is under the pointer. A second quick click would move that one.
     const up = (event: Event) =>
       (event as MouseEvent).detail > 1 || this.edit((live) => hasMenu(live) && moveUp(live, id), true)
     if (canMoveUp) row.append(makeButton('up', '↑', `Move ${name} up`, id, up))
@@ -159,7 +161,7 @@ export default class Tools extends Control {
       const open = () => this.ask('settings', element, openSettings)
       row.append(makeButton('settings', 'Settings', `${name}: Settings`, id, open))
     }
-    // What belongs to the theme comes and goes with it.
+    // A theme's own tools come and go with it, so they can't be removed.
     if (!isGroup(element) && !isOfTheme(element))
       row.append(makeButton('remove', '×', `Remove ${name}`, id, () => this.remove(element, name)))
     return row
@@ -173,8 +175,8 @@ export default class Tools extends Control {
   }
 
   /**
-   * Opens a dialog, from which the keyboard comes back to the button that asked for it. Until then nothing here can
-   * take away the element that it is about, or what somebody is writing in it.
+   * Opens a dialog, and returns the focus to its button afterward. Until then, the user can't do anything here that
+   * would remove the tool, or lose what is entered in the dialog.
    */
   private async ask<Element extends ConfigElement>(
     name: string,
@@ -200,7 +202,7 @@ export default class Tools extends Control {
     if (!isWanted()) return
     say('')
     panel.inert = true
-    // In a low window it lies further down.
+    // In a low window, the application is farther down the page.
     window.frameElement!.scrollIntoView()
   }
 
@@ -216,7 +218,7 @@ export default class Tools extends Control {
     }
   }
 
-  /** A tool that isn't shown, with the places where it can go. */
+  /** Lists a tool that isn't shown, with buttons for the places where it can be added. */
   private makeOffer(tool: Offer, isMenuShown: boolean): HTMLElement {
     const { uri, id = uri!, label } = tool
     const name = make('span', 'name')
@@ -242,7 +244,7 @@ export default class Tools extends Control {
     )
   }
 
-  /** Has the application laid out anew, or its menu alone, unless there was nothing to change. */
+  /** Changes the application, and lays it out again, or only its menu. Does nothing more if `change` returns false. */
   private edit(change: (live: LiveAppConfig) => unknown, isOfMenu = false): Promise<void> {
     const { application } = this
     return application.change(async () => {
@@ -256,7 +258,9 @@ export default class Tools extends Control {
   }
 }
 
-/** The services see what was added to the built application, too; elsewhere there is the list that came with it. */
+/**
+ * The services also list widgets that were added after the build. Without the services, use the list from the build.
+ */
 async function listWidgets(): Promise<string[]> {
   return read<string[]>('builder/widgets.json').catch(async () =>
     Object.keys(await read<object>('widgets/widgets-manifest.json')).filter((uri) =>
@@ -282,7 +286,7 @@ function nameOf(tool: Offer | GroupElement): string {
   return ('name' in tool && tool.name) || ''
 }
 
-/** Some widgets can be there once only. */
+/** Some widgets can only be used once. */
 function isOffered({ uri, supportMultiInstance }: Offer, live: LiveAppConfig): boolean {
   let isUsed = false
   live.visitElement((element) => {
@@ -291,7 +295,7 @@ function isOffered({ uri, supportMultiInstance }: Offer, live: LiveAppConfig): b
   return !isUsed || !!supportMultiInstance
 }
 
-/** What stands on the map for good shows its name nowhere. */
+/** Tools that are always open on the map don't show their name. */
 function isNamed(element: ConfigElement): boolean {
   return isGroup(element) || !element.isOnScreen || !!element.inPanel || !!element.closeable
 }
@@ -305,7 +309,7 @@ function makeButton(
 ): HTMLElement {
   const button = make('button', className, { type: 'button', textContent, title: about, ariaLabel: about })
   button.dataset['key'] = `${id} ${className}`
-  // Before `when`, which takes away what was said of the first one.
+  // This comes before `when`, which clears the message about the first click.
   button.addEventListener('click', (event) => isSecondClick(event) && event.stopImmediatePropagation())
   when(button, 'click', act)
   return button

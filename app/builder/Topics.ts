@@ -11,7 +11,7 @@ const template = `<section aria-label="Advanced">
   <button type="button" id="send" class="kesto-btn" data-attach-point="send">Send</button>
 </section>`
 
-/** What each topic carries, made of what the application shows now. */
+/** Sample data for each topic, taken from the current application. */
 const examples: Record<string, (live: LiveAppConfig, extent: unknown) => unknown> = {
   widgetChanged: (live) => live.widgetOnScreen.widgets?.[0],
   groupChanged: (live) => live.widgetPool.groups?.[0] ?? live.widgetOnScreen.groups?.[0],
@@ -46,7 +46,7 @@ export default class Topics extends Control {
     })
   }
 
-  /** Where the application isn't there yet, there is nothing to show. */
+  /** There is no sample data until the application has loaded. */
   showExample(): void {
     if (!this.application.isRunning) return
     const map = this.application.window._viewerMap as { extent?: { toJson(): object } } | undefined

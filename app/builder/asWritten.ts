@@ -1,14 +1,13 @@
 import onPage from 'kesto/utils/onPage'
 import absolute from 'toolkit/absolute'
 
-/** Members that hold addresses. What stands in any other, such as a value to search for, is meant as it is. */
+/** Properties that contain URLs. Texts in others, such as a value to search for, stay as they are. */
 const ofAddresses = /(ur[li]|src|href|link|service|icon|image|picture|photo|thumbnail|logo)s?$/i
 
 /**
- * Settings that a page gives back, with the addresses as they were written before: pages complete them for the server
- * that they run on. A new one on that server becomes a path, which leads on any computer to the services there.
- *
- * `bases` are the folders that the settings' own files are looked for in.
+ * Restores the URLs in settings to how they were written. Settings pages complete them for the server that they run on.
+ * A new URL on that server becomes a path, so that it leads to the same service on any computer.
+ * `bases` are the folders that relative URLs in the settings can refer to.
  */
 export default function asWritten<T>(edited: T, before: unknown, bases: string[]): T {
   const written = new Map<string, string>()
@@ -27,7 +26,7 @@ export default function asWritten<T>(edited: T, before: unknown, bases: string[]
 function replaceAddresses(value: unknown, replace: (text: string) => string, name = ''): unknown {
   if (typeof value === 'string') return value && ofAddresses.test(name) ? replace(value) : value
   if (Array.isArray(value)) return value.map((entry) => replaceAddresses(entry, replace, name))
-  // A record's attributes bear the names of its fields.
+  // The names in `attributes` are those of a record's fields.
   if (typeof value !== 'object' || value === null || name === 'attributes') return value
   const members = Object.entries(value).map(([key, member]) => [key, replaceAddresses(member, replace, key)])
   return Object.fromEntries(members)

@@ -7,8 +7,8 @@ import type { Wish } from './openSettings'
 import { tell } from './page'
 
 /**
- * A tool's name on the page, in a dialog like that of its settings. Left empty, it is the widget's own, which each
- * reader sees in their language.
+ * Asks for a tool's name, in a dialog like that for its settings. If it is left empty, the tool has the widget's own
+ * name, which users see in their language.
  */
 export default async function askForName(
   application: FramedApplication,
@@ -45,7 +45,7 @@ export default async function askForName(
   field.select()
 }
 
-/** What the widget's folder calls it. */
+/** Reads the widget's own name from its folder. */
 async function readOwn(
   application: FramedApplication,
   { uri }: WidgetElement,

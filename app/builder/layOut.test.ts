@@ -15,7 +15,7 @@ import { hasMenu, moveUp, notInMenu, remove, waitingIn } from './made'
 
 beforeEach(() => void freshPage())
 
-/** What stands on the map for good, in pixels. */
+/** The sizes of tools that are always open on the map, in pixels. */
 const sizes: Record<string, [width: number, height: number]> = {
   'widgets/ZoomSlider/Widget': [30, 61],
   'widgets/HomeButton/Widget': [30, 30],
@@ -33,40 +33,43 @@ function boxOf({ uri = '', position = {} }: WidgetElement, [width, height]: [num
   return { uri, left, top, right: left + w, bottom: top + h }
 }
 
-test.each(Object.entries(layouts))('tools that are put on the map stand side by side: %s', (_, layout) => {
-  const config = structuredClone(layout) as Parameters<typeof putOnMap>[0]
-  const tools = Array.from({ length: 14 }, (_, i) => `widgets/Tool${i}/Widget`)
-  tools.push('widgets/OverviewMap/Widget')
-  for (const uri of [searchBox, ...tools]) putOnMap(config, { uri } as WidgetElement)
-  const widgets = config.widgetOnScreen.widgets!
-  const onPhone = (config as Layout).mobileLayout!.widgetOnScreen!.widgets
-  const small = widgets.map((widget, i) => ({ ...widget, position: onPhone[i]!.position }))
-  for (const [all, size] of [
-    [widgets, [1366, 900]],
-    [small, [390, 900]],
-  ] as [WidgetElement[], [number, number]][]) {
-    const boxes = all.map((widget) => boxOf(widget, size))
-    const added = boxes.filter(({ uri }) => uri === searchBox || tools.includes(uri))
-    const others = boxes.filter(({ uri }) => uri in sizes)
-    const covered = added.flatMap((one, i) =>
-      [...added.slice(i + 1), ...others]
-        .filter(
-          (other) =>
-            one.left < other.right &&
-            other.left < one.right &&
-            one.top < other.bottom &&
-            other.top < one.bottom,
-        )
-        .map((other) => `${one.uri} and ${other.uri}, ${size[0]}`),
-    )
-    expect(covered).toEqual([])
-    const isOutside = ({ left, top, right, bottom }: (typeof boxes)[0]) =>
-      left < 0 || top < 0 || right > size[0] || bottom > size[1]
-    expect(added.filter(isOutside)).toEqual([])
-  }
-})
+test.each(Object.entries(layouts))(
+  "tools that are added to the map don't cover each other: %s",
+  (_, layout) => {
+    const config = structuredClone(layout) as Parameters<typeof putOnMap>[0]
+    const tools = Array.from({ length: 14 }, (_, i) => `widgets/Tool${i}/Widget`)
+    tools.push('widgets/OverviewMap/Widget')
+    for (const uri of [searchBox, ...tools]) putOnMap(config, { uri } as WidgetElement)
+    const widgets = config.widgetOnScreen.widgets!
+    const onPhone = (config as Layout).mobileLayout!.widgetOnScreen!.widgets
+    const small = widgets.map((widget, i) => ({ ...widget, position: onPhone[i]!.position }))
+    for (const [all, size] of [
+      [widgets, [1366, 900]],
+      [small, [390, 900]],
+    ] as [WidgetElement[], [number, number]][]) {
+      const boxes = all.map((widget) => boxOf(widget, size))
+      const added = boxes.filter(({ uri }) => uri === searchBox || tools.includes(uri))
+      const others = boxes.filter(({ uri }) => uri in sizes)
+      const covered = added.flatMap((one, i) =>
+        [...added.slice(i + 1), ...others]
+          .filter(
+            (other) =>
+              one.left < other.right &&
+              other.left < one.right &&
+              one.top < other.bottom &&
+              other.top < one.bottom,
+          )
+          .map((other) => `${one.uri} and ${other.uri}, ${size[0]}`),
+      )
+      expect(covered).toEqual([])
+      const isOutside = ({ left, top, right, bottom }: (typeof boxes)[0]) =>
+        left < 0 || top < 0 || right > size[0] || bottom > size[1]
+      expect(added.filter(isOutside)).toEqual([])
+    }
+  },
+)
 
-/** What an application has, in the words of its file, wherever that stands. */
+/** An application's tools and settings, as in its file, but regardless of where they are. */
 function contentOf({ widgetOnScreen, widgetPool }: AppConfig) {
   const settingsOf = (element: ConfigElement): object => {
     const { uri, label, config, visible, openAtStart, closeable } = element as WidgetElement
@@ -79,7 +82,7 @@ function contentOf({ widgetOnScreen, widgetPool }: AppConfig) {
   }
 }
 
-/** Those that come with the project. */
+/** The applications that come with the project. */
 const applications = import.meta.glob<AppConfig>(
   [
     '../config.json',
@@ -93,14 +96,14 @@ const applications = import.meta.glob<AppConfig>(
 )
 
 test.each(Object.entries(applications))(
-  'an application comes back from all themes and layouts as it was: %s',
+  'an application keeps its tools and settings through all themes and layouts: %s',
   (_, config) => {
     const bench = new Bench(config)
     expect(bench.saved).toEqual(config)
     const home = config.theme!.name
     for (const name of [...Object.keys(layouts), home]) bench.layOut(name)
     expect(contentOf(bench.saved)).toEqual(contentOf(config))
-    // It may also be closed in each of them.
+    // Also if it is saved and opened again in each of them.
     for (const name of [...Object.keys(layouts).reverse(), home]) {
       bench.layOut(name)
       bench.open(bench.saved)
@@ -112,7 +115,7 @@ test.each(Object.entries(applications))(
 const widget = (name: string, more: object = {}) =>
   ({ id: name, uri: `widgets/${name}/Widget`, ...more }) as WidgetElement
 
-test('a file that names the menu’s tools a second time where a theme shows them has each of them once', () => {
+test('menu tools that a file repeats on the map, where a theme shows them, are only there once', () => {
   const [legend, draw, print] = [widget('Legend', { config: { a: 1 } }), widget('Draw'), widget('Print')]
   const bench = new Bench({
     portalUrl: '/portal',
@@ -142,7 +145,7 @@ test('a file that names the menu’s tools a second time where a theme shows the
   expect(onMap).toEqual(['widgets/Scalebar/Widget'])
 })
 
-/** As an older builder saved it: the pool keeps the menu, and the map has what fits there, under other ids. */
+/** As saved by an older builder: the pool has the menu, and the map has the tools that fit there, under other IDs. */
 const older: AppConfig = {
   portalUrl: '/portal',
   theme: { name: 'BillboardTheme' },
@@ -166,14 +169,16 @@ const older: AppConfig = {
     ] as unknown as GroupElement[],
   },
 }
-/** As they may be written by hand. */
+/** As files may be written by hand. */
 const withoutIds = (config: AppConfig): AppConfig =>
   JSON.parse(JSON.stringify(config, (key, value) => (key === 'id' ? undefined : value)))
-/** As saved when only what was changed last told which tool of the map it was. */
+/** As saved when only the tool that was changed last referred to its copy on the map. */
 const doubled = structuredClone(older)
 doubled.widgetOnScreen.widgets!.push(widget('Chart', { index: 3, config: { a: 2 }, closeable: true }))
 doubled.widgetPool.widgets![2]!.id = 'Chart_inPool'
-/** As saved when the map's tools had no ids, though the pool referred to them; one of these is another tool's now. */
+/**
+ * As saved when tools on the map had no IDs, though the pool referred to them. One of these IDs is now another tool's.
+ */
 const misnamed = withoutIds(older)
 misnamed.widgetOnScreen.widgets!.push(
   widget('Chart', { index: 3, config: { a: 2 }, closeable: true, id: '' }),
@@ -186,47 +191,58 @@ test.each([
   ['without ids', withoutIds(older)],
   ['with one that is linked', doubled],
   ['with links to ids that weren’t saved', misnamed],
-])('an older file of a theme without a menu has each tool once, however often it is saved: %s', (_, file) => {
-  const bench = new Bench(file)
-  expect(bench.saved).toEqual(file)
-  const [waiting] = waitingIn(bench.live)
-  if (waiting) bench.edit((live) => showOnMap(live, waiting.id))
-  for (const store of [structuredClone<AppConfig>, withoutIds]) {
-    bench.edit((live) => Object.assign(live, { title: store.name }))
-    bench.open(store(bench.saved))
-  }
-  bench.layOut('FoldableTheme')
-  expect(contentOf(bench.saved).menu).toMatchObject([
-    { uri: 'widgets/Legend/Widget', label: 'Mine' },
-    { widgets: [{ uri: 'widgets/Draw/Widget', config: { a: 1 } }] },
-    { uri: 'widgets/Print/Widget' },
-    { uri: 'widgets/Chart/Widget', config: { a: 2 } },
-  ])
-  expect(urisOf(bench.saved.widgetOnScreen)).toEqual(['HeaderController', 'Scalebar'])
-})
+])(
+  'in an older file of a theme without a menu, each tool is there once, however often it is saved: %s',
+  (_, file) => {
+    const bench = new Bench(file)
+    expect(bench.saved).toEqual(file)
+    const [waiting] = waitingIn(bench.live)
+    if (waiting) bench.edit((live) => showOnMap(live, waiting.id))
+    for (const store of [structuredClone<AppConfig>, withoutIds]) {
+      bench.edit((live) => Object.assign(live, { title: store.name }))
+      bench.open(store(bench.saved))
+    }
+    bench.layOut('FoldableTheme')
+    expect(contentOf(bench.saved).menu).toMatchObject([
+      { uri: 'widgets/Legend/Widget', label: 'Mine' },
+      { widgets: [{ uri: 'widgets/Draw/Widget', config: { a: 1 } }] },
+      { uri: 'widgets/Print/Widget' },
+      { uri: 'widgets/Chart/Widget', config: { a: 2 } },
+    ])
+    expect(urisOf(bench.saved.widgetOnScreen)).toEqual(['HeaderController', 'Scalebar'])
+  },
+)
 
 test.each([
   ['along the edge', { left: 0, right: 0, bottom: 0 }],
   ['none', undefined],
-])('no other tool gets the place that the attribute table had, also in an older file: %s', (_, position) => {
-  const scale = { left: 12, bottom: 12 }
-  const [table, scalebar] = [widget('AttributeTable', { position }), widget('Scalebar', { position: scale })]
-  const mobileLayout = { widgetOnScreen: { widgets: [{ position }, { position: { left: 12, bottom: 76 } }] } }
-  for (const first of [table, { position } as WidgetElement]) {
-    const bench = new Bench({ ...billboard([first, scalebar]), mobileLayout })
-    if (first === table) bench.edit((live) => remove(live, table.id))
-    bench.edit((live) => putOnMap(live, { uri: 'widgets/Legend/Widget' }))
-    const { widgetOnScreen, mobileLayout: onPhone } = bench.saved as Layout
-    const next = { left: 10, top: 10, relativeTo: 'map' }
-    expect(widgetOnScreen.widgets).toMatchObject([{ position: scale }, { position: next }])
-    expect(onPhone!.widgetOnScreen!.widgets).toEqual([
-      { position: { left: 12, bottom: 76 } },
-      { position: next },
-    ])
-  }
-})
+])(
+  'no other tool gets the position that the attribute table had, even in an older file: %s',
+  (_, position) => {
+    const scale = { left: 12, bottom: 12 }
+    const [table, scalebar] = [
+      widget('AttributeTable', { position }),
+      widget('Scalebar', { position: scale }),
+    ]
+    const mobileLayout = {
+      widgetOnScreen: { widgets: [{ position }, { position: { left: 12, bottom: 76 } }] },
+    }
+    for (const first of [table, { position } as WidgetElement]) {
+      const bench = new Bench({ ...billboard([first, scalebar]), mobileLayout })
+      if (first === table) bench.edit((live) => remove(live, table.id))
+      bench.edit((live) => putOnMap(live, { uri: 'widgets/Legend/Widget' }))
+      const { widgetOnScreen, mobileLayout: onPhone } = bench.saved as Layout
+      const next = { left: 10, top: 10, relativeTo: 'map' }
+      expect(widgetOnScreen.widgets).toMatchObject([{ position: scale }, { position: next }])
+      expect(onPhone!.widgetOnScreen!.widgets).toEqual([
+        { position: { left: 12, bottom: 76 } },
+        { position: next },
+      ])
+    }
+  },
+)
 
-test('places that made room for a search box on the other side stay free for the next tools', () => {
+test('free places that moved for a search box are used for the next tools', () => {
   const bench = new Bench(billboard([{ left: 10 }, { right: 10 }, { right: 55 }].map(freeAt)))
   for (const name of ['Search', 'Legend', 'Draw'])
     bench.edit((live) => putOnMap(live, { uri: `widgets/${name}/Widget` }))
@@ -235,7 +251,7 @@ test('places that made room for a search box on the other side stay free for the
   )
 })
 
-test('what stands on the map stays there when the menu is empty, also after a theme without one', () => {
+test('tools on the map stay there if the menu is empty, even after a theme without a menu', () => {
   const bench = new Bench({ ...billboard([]), theme: { name: 'FoldableTheme' } })
   bench.layOut('FoldableTheme')
   bench.edit((live) => putOnMap(live, { uri: 'widgets/Legend/Widget' }))
@@ -246,7 +262,7 @@ test('what stands on the map stays there when the menu is empty, also after a th
   expect([urisOf(widgetOnScreen), urisOf(widgetPool)]).toEqual([['HeaderController', 'Legend'], []])
 })
 
-test('what stands on the map beside the menu’s tools stays there, also where a file only numbers those', () => {
+test("on the map of a theme without a menu, tools before the first one with an index don't belong to the menu", () => {
   const [own, ofMenu] = [widget('Summary', { closeable: true }), widget('Legend', { index: 0 })]
   const bench = new Bench(billboard([widget('Scalebar'), own, ofMenu, widget('Print')]))
   bench.layOut('FoldableTheme')
@@ -255,7 +271,7 @@ test('what stands on the map beside the menu’s tools stays there, also where a
   expect(urisOf(widgetOnScreen)).toEqual(['HeaderController', 'Scalebar', 'Summary'])
 })
 
-test('a tool that waited for the map is in the menu once there is one, and isn’t put on the map as well', () => {
+test("a tool that waited for a theme with a menu is then in the menu, and can't be added to the map as well", () => {
   const bench = new Bench(older)
   const [waiting] = waitingIn(bench.live)
   bench.layOut('BoxTheme')
@@ -272,7 +288,7 @@ const billboard = (tools: WidgetElement[]): AppConfig => ({
 const freeAt = (side: Position) => ({ position: { ...side, top: 10 } }) as WidgetElement
 const urisOf = ({ widgets = [] }: Section) => widgets.flatMap(({ uri = '' }) => uri.split('/').at(-2) || [])
 
-test('tools that a file has on the map of a theme without a menu are in the next menu, with those added since', () => {
+test('tools on the map of a theme without a menu move to the next menu, including those added since', () => {
   const bench = new Bench(billboard([widget('Scalebar'), widget('Legend'), widget('Draw')]))
   bench.edit((live) => putOnMap(live, { uri: 'widgets/Print/Widget' }))
   bench.open(bench.saved)
@@ -285,7 +301,7 @@ test('tools that a file has on the map of a theme without a menu are in the next
 test.each([
   ['that is hidden', {}, { visible: false }],
   ['where it is noted not to be the menu’s', { index: notInMenu }, {}],
-])('a tool on the map is another one than its like in the menu %s', (_, shown, inMenu) => {
+])("a tool on the map doesn't replace one of the same kind in the menu %s", (_, shown, inMenu) => {
   const [one, other] = [widget('Legend', { id: 'a', ...shown }), widget('Legend', { id: 'b', ...inMenu })]
   const bench = new Bench({ ...billboard([one]), widgetPool: { widgets: [other] } })
   bench.layOut('FoldableTheme')
@@ -296,7 +312,7 @@ test.each([
   ])
 })
 
-test('another tool of a kind that waits for the map is there after saving, too', () => {
+test("a tool added to the map doesn't replace one of the same kind that waits for a menu, even after saving", () => {
   const pool = { widgets: [widget('Legend'), widget('Query')] }
   const bench = new Bench({ ...billboard([widget('Legend')]), widgetPool: pool })
   bench.edit((live) => putOnMap(live, { uri: 'widgets/Query/Widget' }))
@@ -305,7 +321,7 @@ test('another tool of a kind that waits for the map is there after saving, too',
   expect(urisOf(bench.saved.widgetPool)).toEqual(['Legend', 'Query', 'Query'])
 })
 
-test('the menu’s tools on the map of an older file are still the menu’s after one of a group was removed', () => {
+test("in an older file, the menu's tools on the map still belong to the menu after one in a group was removed", () => {
   const group = { id: 'tools', widgets: [widget('Legend'), widget('Chart')] } as GroupElement
   const tools = [widget('Scalebar'), widget('Legend', { id: 'a' }), widget('Draw')]
   const bench = new Bench({ ...billboard(tools), widgetPool: { groups: [group] } })
@@ -315,7 +331,7 @@ test('the menu’s tools on the map of an older file are still the menu’s afte
   expect(urisOf(bench.saved.widgetPool)).toEqual(['Draw'])
 })
 
-test('a tool that somebody renames by hand on the map of a saved file is still the menu’s', () => {
+test('a menu tool that was renamed by hand on the map of a saved file still belongs to the menu', () => {
   const bench = new Bench(begun)
   bench.layOut('BillboardTheme')
   const file = bench.saved
@@ -327,7 +343,7 @@ test('a tool that somebody renames by hand on the map of a saved file is still t
   expect(urisOf(widgetOnScreen)).not.toContain('Draw')
 })
 
-test('a tool that somebody adds by hand to the map of a saved file stays there', () => {
+test('a tool that was added by hand to the map of a saved file stays there', () => {
   const bench = new Bench(billboard([widget('Scalebar'), widget('Legend')]))
   bench.layOut('FoldableTheme')
   bench.open(bench.saved)
@@ -339,7 +355,7 @@ test('a tool that somebody adds by hand to the map of a saved file stays there',
   expect(urisOf(bench.saved.widgetOnScreen)).toEqual(['HeaderController', 'Scalebar', 'Chart'])
 })
 
-test('a menu without places comes back from a theme that shows it on the map, however it is saved there', () => {
+test('a menu without indexes survives a theme that shows it on the map, even if it is saved there', () => {
   const tools = [widget('Legend'), widget('Draw'), widget('Print', { visible: false })]
   const bench = new Bench({ ...billboard([]), widgetPool: { widgets: tools } })
   for (const theme of ['FoldableTheme', 'BillboardTheme', 'FoldableTheme']) {
@@ -349,7 +365,7 @@ test('a menu without places comes back from a theme that shows it on the map, ho
   expect(urisOf(bench.saved.widgetPool)).toEqual(['Legend', 'Draw', 'Print'])
 })
 
-test('a theme brings what it has of its own, in panels and in the menu, and takes it along again', () => {
+test('a theme adds its own panels and tools, and removes them again', () => {
   const { live } = new Bench(billboard([widget('Scalebar')]))
   const own = (name: string) => ({ uri: `themes/Mine/widgets/${name}/Widget` }) as WidgetElement
   const panel = { uri: 'themes/Mine/panels/Side/Panel' }
@@ -371,7 +387,7 @@ test('a theme brings what it has of its own, in panels and in the menu, and take
   ])
 })
 
-/** Each has something that a theme may have no place for. */
+/** Some themes have no place for some of these tools. */
 const begun: AppConfig = {
   portalUrl: '/portal',
   theme: { name: 'FoldableTheme' },
@@ -405,7 +421,7 @@ const begun: AppConfig = {
 const others =
   'samplewidgets/Demo samplewidgets/Simple Legend MyLocation OverviewMap Coordinate Chart Stream'.split(' ')
 
-/** An element as people know it. */
+/** What an author knows of an element. */
 interface Known {
   id: string
   uri?: string | undefined
@@ -428,7 +444,7 @@ function know(element: ConfigElement): Known {
   }
 }
 
-/** Works at an application at random, beside a list of what should be there. */
+/** Makes random changes to an application, and keeps lists of what should be in it. */
 class Author {
   bench = new Bench(begun)
   menu = entriesOf(begun.widgetPool).map(know)
@@ -449,7 +465,7 @@ class Author {
     return hasMenu(this.bench.live)
   }
 
-  /** What the theme shows. */
+  /** The tools that the theme shows. */
   get shown(): Known[] {
     const { widgetOnScreen, widgetPool } = this.bench.live.getCleanConfig()
     const onMap = [
@@ -487,7 +503,7 @@ class Author {
     this.bench.edit((live) => (isForMenu ? add(live) : putOnMap(live, { uri })))
     const tool = this.shown.find(({ id }) => !before.includes(id))!
     const { inPanel } = this.bench.live.getConfigElementById(tool.id) as WidgetElement
-    // The places of a theme without a menu are its menu.
+    // In a theme without a menu, tools with an icon on the map belong to the menu.
     ;(isForMenu || (!this.isMenuShown && inPanel) ? this.menu : this.map).push(tool)
     return uri
   }
@@ -565,7 +581,7 @@ function entriesOf({ widgets = [], groups = [] }: Section = {}): ConfigElement[]
 }
 
 test.each(Array.from({ length: 20 }, (_, seed) => seed))(
-  'whatever an author does in which theme, nothing is lost, and nothing that was removed comes back: %s',
+  "random changes in random themes lose nothing, and removed tools don't come back: %s",
   (seed) => {
     const author = new Author(seed)
     for (let step = 0; step < 40; step++) author.work()

@@ -16,24 +16,24 @@ import read, {
   waitingIn,
 } from './made'
 
-/** What a theme's folder says of a layout. */
+/** A layout in a theme's folder. */
 export type Layout = Pick<AppConfig, 'widgetOnScreen'> &
   Partial<AppConfig> & { mobileLayout?: { widgetOnScreen?: { widgets: { position?: Position }[] } } }
 
-/** A place on the map with what stands there, and where it is on a phone. */
+/** A place on the map, with the tool that is there and its position on a phone. */
 type Place = Partial<WidgetElement> & { small?: Position }
 
-/** It is as high as two icons. */
+/** This tool is as high as two icons. */
 const zoom = 'widgets/ZoomSlider/Widget'
 const overview = 'widgets/OverviewMap/Widget'
 
 /**
- * The application in another layout, whose widgets have their manifests. All that its author made is there afterwards,
- * and nothing else: a layout says where tools stand, and which header, footer and menu are around them.
+ * Returns the application in another layout, whose widgets need their manifests. It keeps everything that its author
+ * made, and nothing else. The layout determines where the tools are, and which header, footer, and menu surround them.
  */
 export default function layOut<Config extends AppConfig>(config: Config, layoutConfig: Layout): Config {
   const layout = reCreateObject(layoutConfig)
-  // Those that a layout's widgets got for themselves may be tools' of this application.
+  // The IDs that the layout's widgets were given may already be those of the application's tools.
   shared.visitElement(layout as AppConfig, (element) => delete (element as Partial<ConfigElement>).id)
   const { menu, map, groups, ofThemes } = read(config)
   const isMenuShown = hasMenu(layout)
@@ -42,7 +42,7 @@ export default function layOut<Config extends AppConfig>(config: Config, layoutC
   const icons = isMenuShown ? [] : menu.flatMap(shownIn)
   const menuSettings = ofThemes.find(isMenu)?.config
 
-  /** What a theme has of its own is there in any case, with what the author made of it. */
+  /** A theme's own widgets are always included, with the author's changes to them. */
   const settle = (place: Partial<WidgetElement>, ...tools: WidgetElement[][]) =>
     isOfTheme(place) ? ({ ...place, ...take(place, ofThemes) } as WidgetElement) : take(place, ...tools)
   const places = placesOf(layout).flatMap((place): Place | [] => {
@@ -56,7 +56,7 @@ export default function layOut<Config extends AppConfig>(config: Config, layoutC
     ...group,
     widgets: group.widgets.flatMap((place) => settle(place, isMenuShown ? map : icons) ?? []),
   }))
-  // Some menus hold navigation and search themselves.
+  // Some menus contain the tools for navigation and search.
   const held = (layout.widgetPool?.widgets ?? []).flatMap((place) => {
     const tool = settle(place, map)
     delete tool?.position
@@ -67,7 +67,8 @@ export default function layOut<Config extends AppConfig>(config: Config, layoutC
 
   const shown = new Set([...places, ...panels.flatMap(({ widgets }) => widgets)].map(({ id }) => id))
   const keep = (tool: WidgetElement) => (shown.has(tool.id) ? { ...tool, id: inPool(tool.id) } : tool)
-  // On the map its index tells of a tool that it is the menu's, unless it is there in another form or out of a group.
+  // The index of a tool on the map shows that it belongs to the menu, so the pool doesn't need it, too. It still keeps
+  // tools in groups, and those that normally open without a panel.
   const pool = menu.flatMap((entry) => {
     if (isGroup(entry)) return { ...entry, widgets: entry.widgets.map(keep) }
     return shown.has(entry.id) && entry.inPanel !== false ? [] : keep(entry)
@@ -93,12 +94,12 @@ function shownIn(entry: WidgetElement | GroupElement): WidgetElement[] {
   return isGroup(entry) ? entry.widgets.filter((tool) => !isHidden(tool)) : [entry]
 }
 
-/** What a menu opens without a panel gets an icon, too, in the place of standing on the map for good. */
+/** A tool that a menu opens without a panel also gets an icon. Otherwise, it would always be open on the map. */
 function withIcon(tool: WidgetElement): WidgetElement {
   return tool.inPanel === false ? { ...tool, closeable: true } : tool
 }
 
-/** Each tool stands in one place only. */
+/** Removes a place's tool from the lists, because each tool is only in one place. */
 function take({ uri }: Partial<WidgetElement>, ...lists: WidgetElement[][]): WidgetElement | undefined {
   const isIt = (tool: WidgetElement) => tool.uri === uri
   const tools = lists.find((list) => list.some(isIt))
@@ -118,18 +119,18 @@ function setPlaces({ widgetOnScreen, mobileLayout }: Layout, places: Place[]): v
     onPhone.widgets = places.map(({ small, position }) => ({ position: small ?? position }))
 }
 
-/** Puts one more tool on the map: into the first free place, or in line with the buttons at the edge. */
+/** Adds a tool to the map: in the first free place, or else in line with the buttons at the edge. */
 export function putOnMap(config: Layout, tool: Partial<WidgetElement>): void {
-  // Older files may still have some.
+  // Older files may still have unsuitable places.
   dropUnfit(config)
   const places = placesOf(config)
-  // Where the theme has no menu, the map's tools are those of the next one.
+  // In a theme without a menu, tools on the map belong to the next theme's menu.
   const index = hasMenu(config) ? {} : { index: lastPlace(config) }
   for (const left of fill(places, [{ ...index, ...tool }])) add(places, left, nextInLine)
   setPlaces(config, places)
 }
 
-/** Has the map show a tool that waits for a theme with a menu. */
+/** Adds a tool to the map that waits for a theme with a menu. */
 export function showOnMap(config: AppConfig, id: string): boolean {
   const tool = waitingIn(config).find((other) => other.id === id)
   if (!tool) return false
@@ -139,13 +140,13 @@ export function showOnMap(config: AppConfig, id: string): boolean {
     delete group.visible
     for (const other of group.widgets) if (other !== tool) other.visible = false
   }
-  // Its panel opens beside its icon there.
+  // On the map, its panel opens beside its icon.
   putOnMap(config, { ...withIcon(tool), panel: undefined })
   tool.id = inPool(id)
   return true
 }
 
-/** Puts tools into the free places, and gives those that found none. */
+/** Puts tools in the free places, and returns those that are left. */
 function fill<Tool extends Partial<WidgetElement>>(places: Place[], tools: Tool[]): Tool[] {
   const free = places.filter(({ uri }) => !uri)
   const all = tools.map((tool) => (isLarge(tool) ? { ...tool, closeable: true } : tool))
@@ -154,7 +155,7 @@ function fill<Tool extends Partial<WidgetElement>>(places: Place[], tools: Tool[
     add(places, tool, () => ({ left: 0, right: 0, relativeTo: 'browser' }))
   for (const { closeable: _closeable, ...tool } of all.filter(({ uri }) => uri === overview))
     add(places, tool, freeCorner)
-  // What is wider than an icon, such as a search box, comes after the others, so that it covers none.
+  // Tools that are wider than an icon, such as a search box, come last, so that they cover no others.
   const wide = others.filter(widthOf)
   const icons = others.filter((tool) => !widthOf(tool))
   const left = icons.splice(Math.max(0, free.length - wide.length))
@@ -165,7 +166,7 @@ function fill<Tool extends Partial<WidgetElement>>(places: Place[], tools: Tool[
     const width = widthOf(tool)
     Object.assign(place, tool, { position: { ...place.position, ...(width && { width }) } })
     if (!width) continue
-    // The scale stands right above a line at the lower edge.
+    // At the lower edge, the scale bar is right above the first line, so the next one begins higher.
     const height = place.position?.bottom === undefined ? step : 2 * step
     clearLine(
       place.position!,
@@ -183,18 +184,18 @@ function fill<Tool extends Partial<WidgetElement>>(places: Place[], tools: Tool[
   return [...left, ...waiting]
 }
 
-/** Adds a tool at the place that is found for it beside the others; on a phone they may stand elsewhere. */
+/** Adds a tool at the position that `findPlace` returns. On a phone, that may be another one. */
 function add(places: Place[], tool: Partial<WidgetElement>, findPlace: (others: Place[]) => Position): void {
   const onPhone = places.map((place) => ({ ...place, position: place.small ?? place.position }))
   places.push({ ...tool, position: findPlace(places), small: findPlace(onPhone) })
 }
 
-/** The table of attributes has its place at the edge. */
+/** The attribute table is at the page's edge, unless it opens from an icon. */
 function isAtEdge({ uri, closeable }: Place): boolean {
   return uri === 'widgets/AttributeTable/Widget' && !closeable
 }
 
-/** The overview folds into a corner, whatever else stands there. */
+/** The overview map is always in a corner, even if none is free. */
 function freeCorner(widgets: Place[]): Position {
   const corners = [
     ['right', 'top'],
@@ -205,9 +206,9 @@ function freeCorner(widgets: Place[]): Position {
   const places = widgets.flatMap(({ position }) =>
     position?.relativeTo === 'browser' ? [] : (position ?? []),
   )
-  // A bar often has its icons in the middle.
+  // The icons in a bar are often in the center.
   const isBar = ({ left, right }: Position) => left !== undefined && right !== undefined
-  // What is as wide as a phone allows reaches from one side to the other.
+  // On a phone, a tool with a calculated width reaches from one side to the other.
   const isNear = (place: Position, [side, edge]: (typeof corners)[number]) =>
     Number(place[edge]) < step && (Number(place[side]) < step || typeof place.width === 'string')
   const freeAmong = (others: Position[]) =>
@@ -216,10 +217,10 @@ function freeCorner(widgets: Place[]): Position {
   return { [side]: 0, [edge]: 0, relativeTo: 'map' }
 }
 
-/** Pixels from one icon to the next. */
+/** The distance from one icon to the next, in pixels. */
 const step = 45
 
-/** Beside few icons, else in a line of its own that begins like theirs. */
+/** Puts a wide tool beside the icons if there are only a few, or else in the next line, aligned with the first one. */
 function roomOnPhone(position: Position, first: Position): Position {
   const { side, edge } = anchorsOf(position)
   if (Number(position[side]) < 100) return { ...position, width: 'calc(100vw - 120px)' }
@@ -227,7 +228,7 @@ function roomOnPhone(position: Position, first: Position): Position {
   return { [side]: first[side], [edge]: Number(position[edge]) + step, width }
 }
 
-/** Places that would lie under a wide widget go to the next line, and the lines beyond move on. */
+/** Moves places that a wide tool would cover to the next line, and the lines beyond it farther in. */
 function clearLine(wide: Position, places: Position[], height: number): void {
   const { side, edge } = anchorsOf(wide)
   const beside = places.filter((place) => place[edge] === wide[edge])
@@ -260,7 +261,7 @@ function nextInLine(widgets: Place[]): Position {
   return { [side]: first[side], top: Math.max(10, ...ends), relativeTo: 'map' }
 }
 
-/** A search box is as wide as it needs to be, wherever it was before. */
+/** A search box always has the width that it needs, wherever it was before. */
 function widthOf({ uri, position }: Place): number | string | undefined {
   return uri === 'widgets/Search/Widget' ? 320 : position?.width
 }

@@ -3,29 +3,29 @@ import { reCreateObject } from 'kesto/utils/values'
 
 type Sections = Pick<AppConfig, 'widgetOnScreen'> & Partial<Pick<AppConfig, 'widgetPool'>>
 
-/** What an author made, whatever the theme shows of it, and where. */
+/** What an author has made, regardless of what the theme shows, and where. */
 interface Made {
-  /** In its order. */
+  /** In the menu's order. */
   menu: ConfigElement[]
   map: WidgetElement[]
-  /** Panels that somebody put on the map. */
+  /** Panels that the author has put on the map. */
   groups: GroupElement[]
-  /** Headers, footers, menus and the like, also those that wait for their theme to come back. */
+  /** Headers, footers, menus, and the like, including those kept until their theme is used again. */
   ofThemes: WidgetElement[]
 }
 
 /**
- * A theme without a menu shows the menu's tools on the map. The pool keeps them all, in their order and groups; those
- * that the map has are called so there.
+ * A theme without a menu shows the menu's tools on the map. The pool still has all of them, in their order and groups.
+ * There, the IDs of tools that are also on the map end with this.
  */
 const suffix = '_inPool'
 export const inPool = (id: string) => id + suffix
 export const onMap = (id: string) => (id.endsWith(suffix) ? id.slice(0, -suffix.length) : id)
 
-/** The place in the menu of what only stands on the map, where a theme shows the menu's tools beside it. */
+/** The index of tools that don't belong to the menu, in a theme that shows the menu's tools beside them on the map. */
 export const notInMenu = -1
 
-/** Reads out of a configuration, whatever its theme, what its author made. */
+/** Reads what the author has made from a configuration, whatever its theme. */
 export default function read(config: AppConfig): Made {
   const { widgetOnScreen, widgetPool } = renew(reCreateObject(config))
   const { widgets = [], groups = [] } = widgetOnScreen
@@ -34,7 +34,7 @@ export default function read(config: AppConfig): Made {
   const pool = menuOf({ widgetPool }).filter((entry) => !isOfTheme(entry))
   const pooled = new Set(toolsIn(widgetPool).map(({ id }) => onMap(id)))
   const tools = shown.filter((tool) => !isOfTheme(tool) && !pooled.has(tool.id))
-  // Who writes a file needn't name a tool twice: its place in the order tells that it is the menu's.
+  // Files written by hand can have a menu tool only on the map. Its index shows that it belongs to the menu.
   const isOfMenu = (tool: WidgetElement) =>
     !hasMenu(config) && (panels.includes(tool) || (isIcon(tool) && (tool.index ?? notInMenu) !== notInMenu))
   const isHeld = (entry: ConfigElement) => entry.isPreconfiguredInTheme && !isGroup(entry) && !isIcon(entry)
@@ -47,14 +47,14 @@ export default function read(config: AppConfig): Made {
   }
 }
 
-/** An element without what a theme has given it. */
+/** Removes what a theme has added to an element. */
 function asMade<Element extends ConfigElement>(element: Element): Element {
   const { panel: _panel, isPreconfiguredInTheme: _flag, ...own } = element
   const { id, widgets } = element
   return { ...own, id: onMap(id), ...(widgets && { widgets: widgets.map(asMade) }) } as Element
 }
 
-/** What was changed on the map is changed in the pool, too, apart from where it stands. */
+/** Copies changes of tools on the map to the pool, except for where they are. */
 export function renew<Config extends Sections>(config: Config): Config {
   const shown = new Map(toolsIn(config.widgetOnScreen).map((tool) => [inPool(tool.id), tool]))
   for (const tool of toolsIn(config.widgetPool) as (WidgetElement & Record<string, unknown>)[]) {
@@ -70,25 +70,25 @@ export function renew<Config extends Sections>(config: Config): Config {
 }
 
 /**
- * Older files, and those written by hand, don't say which tools on the map are the menu's: the same as in the pool, with
- * the same settings. Where there are such, or no pool at all, so is whatever else has an icon, apart from those before
- * the first that has a place in the menu. What is found is noted, and isn't looked for again.
+ * Older files, and those written by hand, don't say which tools on the map belong to the menu. Those with the same
+ * settings as a tool in the pool do. If there are any, or the pool is empty, so do all others with an icon, except for
+ * those before the first one with an index. The result is stored, so that this happens only once.
  */
 export function link(config: AppConfig): void {
   const tools = toolsIn(config.widgetOnScreen)
   const pool = toolsIn(config.widgetPool)
   const shown = new Map(tools.map((tool) => [inPool(tool.id), taskOf(tool)]))
   const isNoted = tools.some(({ index }) => index === notInMenu)
-  // Somebody may have taken out the ids since.
+  // Someone may have removed the IDs since the result was stored.
   if (hasMenu(config) || (isNoted && pool.some(({ id }) => shown.has(id)))) return
-  // Some were saved without the ids that the pool refers to, and others have got those.
+  // Some tools were saved without the IDs that the pool refers to, and other tools have these IDs now.
   for (const tool of pool)
     if (tool.id !== onMap(tool.id) && shown.get(tool.id) !== taskOf(tool))
       delete (tool as Partial<WidgetElement>).id
   const known = new Set(pool.map(({ id }) => id))
   let isOlder = !pool.length
   for (const tool of tools) {
-    // What is noted to stand elsewhere is there twice on purpose.
+    // If the result is stored, a tool with another index is there twice on purpose.
     const isSame = (other: WidgetElement) =>
       !shown.has(other.id) &&
       taskOf(other) === taskOf(tool) &&
@@ -106,7 +106,7 @@ export function link(config: AppConfig): void {
     if (!known.has(inPool(tool.id))) tool.index ??= lastPlace(config)
   const left = (config.widgetOnScreen.widgets ?? []).filter(({ uri, index }) => uri && index === undefined)
   const others = left.filter(({ id }) => !known.has(inPool(id)))
-  // Without any note it would be looked for again.
+  // Mark at least one tool. Otherwise, this would happen again.
   for (const tool of others.length ? others : left) tool.index = notInMenu
 }
 
@@ -114,7 +114,7 @@ function taskOf(tool: WidgetElement): string {
   return JSON.stringify([tool.uri, tool.label, tool.config, isHidden(tool)])
 }
 
-/** The tools of a menu that the map has no place for. */
+/** The menu's tools that aren't shown on the map, in a theme without a menu. */
 export function waitingIn({ widgetOnScreen, widgetPool }: Sections): WidgetElement[] {
   if (hasMenu({ widgetOnScreen })) return []
   const shown = new Set(toolsIn(widgetOnScreen).map(({ id }) => id))
@@ -123,7 +123,7 @@ export function waitingIn({ widgetOnScreen, widgetPool }: Sections): WidgetEleme
     .filter(({ id }) => !shown.has(onMap(id)))
 }
 
-/** Takes a tool out of the application; what it leaves on the map is a free place, if another one fits there. */
+/** Removes a tool from the application. Its place on the map stays free for another one, if that fits there. */
 export function remove(config: AppConfig, id: string): void {
   const { widgetOnScreen, widgetPool } = config
   const isLeft = (tool: WidgetElement) => onMap(tool.id) !== onMap(id)
@@ -136,22 +136,25 @@ export function remove(config: AppConfig, id: string): void {
   dropUnfit(config)
 }
 
-/** A place along an edge, or none, as the attribute table leaves it, would put the next tool into the corner. */
+/**
+ * Removes free places along an edge or without a position, such as that of the attribute table. The next tool would be
+ * in the corner.
+ */
 export function dropUnfit(config: Pick<AppConfig, 'widgetOnScreen' | 'mobileLayout'>): void {
   const { widgetOnScreen, mobileLayout } = config
   const { widgets = [] } = widgetOnScreen
   const onPhone = (mobileLayout?.['widgetOnScreen'] as Section | undefined)?.widgets
-  // What makes room for a search box may have two sides, too, but stands off them.
+  // A place that moved for a search box may also have two sides, but not at the edge.
   const isUnfit = ({ uri, position }: WidgetElement) =>
     !uri && !position?.left && position?.left === position?.right
   for (const place of widgets.filter(isUnfit)) {
     const index = widgets.indexOf(place)
-    // The places on a phone are known by their numbers.
+    // Places on a phone are found by their index.
     for (const places of [widgets, onPhone]) if (Array.isArray(places)) places.splice(index, 1)
   }
 }
 
-/** Has an entry of the menu change places with the one before it. */
+/** Swaps a menu entry with the one before it. */
 export function moveUp(config: AppConfig, id: string): void {
   const menu = menuOf(config)
   const place = menu.findIndex((entry) => entry.id === id)
@@ -159,19 +162,19 @@ export function moveUp(config: AppConfig, id: string): void {
   for (const [index, entry] of menu.entries()) entry.index = index
 }
 
-/** The menu's entries as people see them. */
+/** The menu's entries in the order that users see. */
 export function menuOf({ widgetPool }: Partial<AppConfig>): ConfigElement[] {
   const { widgets = [], groups = [] } = widgetPool ?? {}
   return inOrder([...widgets, ...groups])
 }
 
-/** The place after the last one, for what is added. */
+/** The index for an entry that is added at the end. */
 export function lastPlace({ widgetOnScreen, widgetPool }: Sections): number {
   const all = [...toolsIn(widgetOnScreen), ...menuOf({ widgetPool })]
   return 1 + Math.max(-1, ...all.map(({ index = -1 }) => index))
 }
 
-/** By their places, which are counted anew where one has none or two have the same. */
+/** Sorts entries by index, and renumbers them if an index is missing or used twice. */
 export function inOrder(entries: ConfigElement[]): ConfigElement[] {
   const placeOf = ({ index = Number.MAX_SAFE_INTEGER }: ConfigElement) => index
   const sorted = entries.sort((a, b) => placeOf(a) - placeOf(b))
@@ -181,7 +184,7 @@ export function inOrder(entries: ConfigElement[]): ConfigElement[] {
   return sorted
 }
 
-/** A theme's own widget shows the menu. Where its manifest can't be read, its name has to tell. */
+/** Whether a widget is the theme's menu. If its manifest can't be read, its name decides. */
 export function isMenu({ uri = '', manifest, isController }: Partial<WidgetElement>): boolean {
   return manifest ? !!isController : /^themes\/.*Controller\/Widget$/.test(uri)
 }
@@ -202,12 +205,12 @@ export function isOfTheme({ uri = '' }: { uri?: string | undefined }): boolean {
   return uri.startsWith('themes/')
 }
 
-/** A panel that comes with a theme, or holds what waits for one. */
+/** Whether a panel comes with a theme, or keeps widgets for one. */
 export function isOfThemes({ panel, widgets }: GroupElement): boolean {
   return !!panel?.uri?.startsWith('themes/') || widgets.some(isOfTheme)
 }
 
-/** Standing there for good, they would cover the places beside theirs. */
+/** These tools open from an icon. If they were always open, they would cover the places beside theirs. */
 const large = 'Summary InfoSummary IncidentAnalysis SituationAwareness Swipe TimeSlider'
   .split(' ')
   .map((name) => `widgets/${name}/Widget`)
@@ -216,7 +219,7 @@ export function isLarge({ uri = '' }: Partial<WidgetElement>): boolean {
   return large.includes(uri)
 }
 
-/** Whether a tool opens from an icon; the others stand on the map for good. */
+/** Whether a tool opens from an icon. The others are always open on the map. */
 function isIcon(tool: WidgetElement): boolean {
   return tool.inPanel !== false || !!tool.closeable || isLarge(tool)
 }

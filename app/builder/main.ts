@@ -1,4 +1,4 @@
-// The windows in the frame share the sign-in of this page, so it outlasts them.
+// The windows in the frame share the sign-in of this page, so that it outlasts them.
 import 'corvane/IdentityManager'
 import 'kesto/css/kesto-theme.css'
 import './builder.css'
@@ -50,13 +50,13 @@ when(at('download'), 'click', async () => {
   link.download = sources.fileName
   link.click()
   URL.revokeObjectURL(link.href)
-  // The portal's item is as it was.
+  // A download doesn't change the open portal item.
   if (sources.item) return
   application.noteSaved()
   sources.keepFile(link.download, text)
 })
 
-/** Marks a new item until the portal has answered: one whose answer got lost is found again, and not made twice. */
+/** Marks a new item until the portal has responded. If that is lost, the item is found again and not created twice. */
 let mark = ''
 sources.on('opened', () => {
   mark = ''
@@ -64,13 +64,13 @@ sources.on('opened', () => {
 
 const changedElsewhere = 'The copy in the portal has changed since you opened it. Replace it anyway?'
 
-/** Changes the item that is open, if it is the user's own, or makes a new one. */
+/** Updates the open item if it is the user's own, or creates a new one. */
 async function publish(isNew: boolean): Promise<void> {
   const portal = await portalOf(application.current)
   await portal.signIn()
   const user = await portal.getUser()
   await application.settled()
-  // What is there now is saved, whatever is changed or opened meanwhile.
+  // Save the current state, whatever is changed or opened in the meantime.
   const { item, current } = sources
   const { changes, stored } = application
   const title = stored.title || 'Application'
@@ -83,7 +83,7 @@ async function publish(isNew: boolean): Promise<void> {
   const q = `owner:"${user.username}" typekeywords:"${mark}"`
   const own = isOwn ? item : mark && (await portal.queryItems({ q })).results[0]?.id
   if (!own) mark = `builder-${Date.now()}`
-  // Also when the answer gets lost.
+  // Do this first, in case the response is lost.
   if (own) noteKnown(own, content.text)
   const { success, id } = own
     ? await user.updateItem(own, content)
@@ -112,7 +112,7 @@ for (const name of ['publish', 'copy'])
     return saving
   })
 
-/** Each step has an address of its own, so that it is there again after a reload. */
+/** Each step has its own URL, so that it opens again after a reload. */
 function showStep(): void {
   const name = location.hash.slice(1) || 'map-and-title'
   for (const link of document.querySelectorAll<HTMLAnchorElement>('nav a')) {

@@ -9,13 +9,13 @@ import asWritten from './asWritten'
 import type FramedApplication from './FramedApplication'
 import { application as folder, tell } from './page'
 
-/** Who opens a dialog may have to wait, and want another one by then. */
+/** A dialog may take time to load. By then, the user may want another one. */
 export interface Wish {
   isWanted(): boolean
   onClosed(): void
 }
 
-/** A tool's settings page stands in a dialog of the application, whose controls it is made of. */
+/** Opens a tool's settings page in a dialog of the application, because it uses the application's controls. */
 export default async function openSettings(
   application: FramedApplication,
   element: WidgetElement,
@@ -26,7 +26,7 @@ export default async function openSettings(
     application.module('kesto/controls/Popup'),
   ])
   const manager = WidgetManager.getInstance()
-  // Pages change what they are given, also when the user cancels. Loading notes the version of the settings.
+  // Settings pages modify what they get, even if the user cancels. Loading also stores the version of the settings.
   const edition = structuredClone(element)
   edition.config = await manager.tryLoadWidgetConfig(edition)
   const stored = structuredClone(edition.config)
@@ -35,13 +35,13 @@ export default async function openSettings(
     page.destroy()
     return
   }
-  // Until they are confirmed, new settings are only there.
+  // The browser asks before it closes the page, because unconfirmed settings would be lost.
   const keeper = new PageKeeper()
-  // Some of them are entered in dialogs of their own.
+  // Some settings are entered in separate dialogs.
   const entering = listen(application.window.document, 'input', () => keeper.keep())
   const { ok, cancel } = application.window.kestoNls.common
   const confirm = async () => {
-    // What this browser kept of a widget gives way to the new settings.
+    // `getConfig` can delete what this browser has stored for the widget, to replace it with the new settings.
     const kept = readStore()
     const edited = await (page as { getConfig(isFinal: boolean): unknown }).getConfig(true)
     if (edited === false) return
@@ -67,7 +67,7 @@ export default async function openSettings(
       page.destroy()
       entering.remove()
       keeper.remove()
-      // Once the dialog is gone, who works with the keyboard goes on where it was opened.
+      // Once the dialog is gone, keyboard users continue where they opened it.
       queueMicrotask(onClosed)
       return true
     },
@@ -77,7 +77,7 @@ export default async function openSettings(
     ],
   })
   page.on('allow-ok', (isComplete) => (isComplete ? dialog.enableButton(0) : dialog.disableButton(0)))
-  // Pages of ours show by themselves what is set; others wait for it.
+  // Our own pages show the settings by themselves. Others wait for this call.
   let isShown = false
   const shown = before(page, 'setConfig', () => {
     isShown = true
@@ -87,7 +87,7 @@ export default async function openSettings(
   if (!isShown) page.setConfig(edition.config ?? {})
 }
 
-/** Browsers that keep nothing refuse even to be asked. */
+/** Browsers that don't store anything throw an error even on reading. */
 function readStore(): Record<string, string> {
   try {
     return { ...localStorage }
@@ -96,7 +96,7 @@ function readStore(): Record<string, string> {
   }
 }
 
-/** What somebody added to a tool is theirs, and comes back unless they let it go. */
+/** Asks before what the user has added to a tool is deleted, and restores it if the user declines. */
 function askForOwn(kept: Record<string, string>, { label }: WidgetElement): void {
   const gone = Object.entries(kept).filter(([key]) => !(key in localStorage))
   const question = `Instead of these settings, this browser shows what you added to “${label}” yourself. Delete what you added?`

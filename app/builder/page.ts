@@ -2,10 +2,10 @@ import lineOfJSONError from 'rules/texts/lineOfJSONError'
 import appUrl from 'toolkit/appUrl'
 import { readJSON } from 'toolkit/files'
 
-/** Where the application lies that is built here. */
+/** The URL of the folder with the application that is built here. */
 export const application = appUrl('../')
 
-/** What happened last, at the page's foot. */
+/** Shows a message at the bottom of the panel, in place of the last one. */
 export function say(...parts: (string | Node)[]): void {
   document.getElementById('message')!.replaceChildren(...parts)
 }
@@ -15,7 +15,7 @@ export function tell(error: unknown): void {
   say((error as Error).message)
 }
 
-/** Does something at an event, and tells what went wrong. */
+/** Runs an action on an event, and shows its errors. */
 export function when(node: EventTarget, type: string, act: (event: Event) => unknown): void {
   node.addEventListener(type, async (event) => {
     try {
@@ -27,7 +27,7 @@ export function when(node: EventTarget, type: string, act: (event: Event) => unk
   })
 }
 
-/** What is asked for may come in another order: each call tells later whether it is still the last one. */
+/** Responses can arrive in another order. Each call returns a function that tells whether it is still the last one. */
 export function takeTurns(): () => () => boolean {
   let last = 0
   return () => {
@@ -36,12 +36,12 @@ export function takeTurns(): () => () => boolean {
   }
 }
 
-/** A file of the application, by its path. */
+/** Reads a file of the application by its path. */
 export function read<T>(path: string): Promise<T> {
   return readJSON<T>(new URL(path, application).href)
 }
 
-/** What somebody wrote by hand, here or in a file. */
+/** Parses JSON that the user wrote, here or in a file. */
 export function parse(text: string, name: string) {
   try {
     return JSON.parse(text)

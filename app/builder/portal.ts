@@ -9,8 +9,8 @@ import withTimeout from 'toolkit/withTimeout'
 import { application } from './page'
 
 /**
- * An application's portal. People sign in on its own page, which knows them again after a reload, as far as it knows
- * the application.
+ * Returns an application's portal. If it knows the application, users sign in on the portal's own page, which remembers
+ * them after a reload.
  */
 export async function portalOf({ portalUrl, appId }: Partial<AppConfig>): Promise<Portal> {
   const portal = portalUtils.getPortal(portalUrl || '/portal')!
@@ -22,24 +22,24 @@ export async function portalOf({ portalUrl, appId }: Partial<AppConfig>): Promis
   return portal
 }
 
-/** What this page has read from an item or sent there. */
+/** The contents that this page has read from each item, or saved there. */
 const known = new Map<string, string[]>()
 
 export function noteKnown(id: string, text: string): void {
   known.set(id, [...(known.get(id) ?? []), text])
 }
 
-/** Whether somebody else, or another window, has stored something there since. */
+/** Whether someone else, or another window, has saved something there in the meantime. */
 export async function isChangedElsewhere(portal: Portal, id: string): Promise<boolean> {
   const there = await portal.getItemData(id)
   return !known.get(id)?.some((text) => isEqual(JSON.parse(text), there))
 }
 
-/** An application as its item has it. What lies on the portal's server is named by its path there, and whole elsewhere. */
+/** Reads an application from its item. If the portal is on another server, paths on that server become full URLs. */
 export async function readItem(portal: Portal, id: string): Promise<AppConfig> {
   const config = await portal.getItemData<AppConfig>(id)
   noteKnown(id, JSON.stringify(config))
-  // Whoever opens it to publish it signs in where they did before.
+  // Users who open the application to publish it sign in at the same portal as before.
   keepPortal(config, portal.portalUrl)
   const { origin } = new URL(portal.portalUrl)
   if (origin === location.origin) return config
@@ -48,20 +48,23 @@ export async function readItem(portal: Portal, id: string): Promise<AppConfig> {
   return JSON.parse(JSON.stringify(config, complete))
 }
 
-/** Portals that everybody shares have millions. */
+/** Public portals have millions of items. */
 const most = 1000
 
-/** What a portal has of a type for whoever is signed in, and a word where that isn't all; `name` tells what is missed. */
+/**
+ * Lists the items of a type that the user can see, and returns a message if some are missing. `name` is what the
+ * message calls them.
+ */
 export async function search(config: AppConfig, type: string, name: string) {
   try {
     const portal = await portalOf(config)
-    // Once the portal knows who asks, the lists are made anew.
+    // Once the portal knows the user, the lists are loaded again.
     IdentityManager.checkSignInStatus(`${portal.portalUrl}/sharing`).catch(() => undefined)
     const ask = (start: number) => portal.queryItems({ q: `type:"${type}"`, num: 100, start })
     const first = await ask(1)
     const { total, nextStart } = first
     const others: Promise<{ results: PortalItem[] }>[] = []
-    // A portal may answer fewer at once. Those that came are listed, whatever becomes of the others.
+    // A portal may return fewer items at a time. List those that arrived, even if other requests fail.
     for (let start = nextStart; start > 1 && start <= Math.min(total, most); start += nextStart - 1)
       others.push(withTimeout(30_000, ask(start)).catch(() => ({ results: [] })))
     const items = [first, ...(await Promise.all(others))].flatMap(({ results }) => results)

@@ -1,2 +1,2 @@
-// The theme is its style sheets, texts and parts; nothing else of it has to run.
+// The theme consists of style sheets, texts, and parts. It has nothing else to run.
 export default {}

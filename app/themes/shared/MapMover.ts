@@ -8,14 +8,14 @@ const edges = ['left', 'right', 'top', 'bottom'] as const
 type Edges = Record<(typeof edges)[number], number>
 
 /**
- * Gives the map other edges. What it shows stays in its middle, and glides there: before the map shrinks, or
- * after it has grown, so that no empty ground is seen. The room that it gives up is free at once.
+ * Moves the map's edges. What the map shows glides to the new center before the map shrinks or after it has grown, so
+ * that no empty background appears. The room that a shrinking map gives up is free at once.
  */
 export default class MapMover {
   private wanted?: Position
   private glide?: Fade
 
-  /** Without a map there is nothing to see of it. */
+  /** Without the map's element, nothing is animated. */
   constructor(private root?: HTMLElement) {}
 
   move(position: Position): void {
@@ -37,7 +37,7 @@ export default class MapMover {
     }
   }
 
-  /** What is under way ends at once. */
+  /** Ends an animation in progress at once. */
   finish(): void {
     const isUnderWay = !!this.glide
     this.stop()
@@ -71,7 +71,7 @@ function publish(position: Position): void {
   topic.publish('changeMapPosition', position)
 }
 
-/** By how many pixels each edge of the map moves inwards, as seen on the page. */
+/** How many pixels each edge of the map moves inward. Left and right are those on the page. */
 function shrinkageOf(map: HTMLElement, position: Position): Edges {
   const now = getComputedStyle(map)
   const { left, right, ...rest } = position
@@ -83,7 +83,7 @@ function shrinkageOf(map: HTMLElement, position: Position): Edges {
   return Object.fromEntries(entries)
 }
 
-/** Lengths of other kinds than pixels change at once. */
+/** Only lengths in pixels are animated. Others change at once. */
 function difference(from: string, to: Position['right']): number {
   return /^[\d.]+(px)?$/.test(String(to)) ? Number.parseFloat(String(to)) - Number.parseFloat(from) || 0 : 0
 }

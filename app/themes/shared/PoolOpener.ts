@@ -5,35 +5,35 @@ import type PanelManager from 'kesto/PanelManager'
 import room from 'kesto/room'
 import Evented from 'toolkit/Evented'
 
-/** The controller whose pool it is. */
+/** The controller that shows the pool. */
 export interface PoolOwner extends BaseWidget {
   panelManager: PanelManager
-  /** Stands a widget that wants no panel in its place; asked again whenever the widget has another size. */
+  /** Positions a widget without a panel. Called again whenever the widget's size has changed. */
   placeBesideIcon(widget: BaseWidget): void
 }
 
 /**
- * Opens elements of the pool, side by side or one at a time. `openedIds` names what the user asked for, from the
- * click on and in that order; whatever arrives when it isn't wanted any more is dropped.
+ * Opens elements of the pool, one at a time or several. `openedIds` lists what the user has opened, in order, from the
+ * click on. An element that finishes loading when it is no longer wanted is dropped.
  */
 export default class PoolOpener extends Evented<{
-  /** Another element is open, or one less. */
+  /** `openedIds` has changed. */
   change: undefined
-  /** An element stands on the page. */
+  /** An element has opened, or couldn't be opened. */
   open: ConfigElement
-  /** An element comes back by itself, as after something else had its place for a while. */
+  /** An element has reopened by itself, for example after something else had taken its place for a while. */
   back: ConfigElement
-  /** An element closed, whoever closed it. */
+  /** An element has closed, for whatever reason. */
   close: ConfigElement
 }> {
   openedIds: string[] = []
-  /** Those of them that are there. */
+  /** Those of `openedIds` that are on the page. */
   private shown = new Set<string>()
   private closing: Promise<unknown> = Promise.resolve()
   private followed = new WeakSet<object>()
   private isOneAtATime = false
 
-  /** `staysChosen` are elements that remain the open one when they close by themselves. */
+  /** `staysChosen` tells which elements stay selected when they close by themselves. */
   constructor(
     private owner: PoolOwner,
     private staysChosen: (element: ConfigElement) => boolean = () => false,
@@ -41,7 +41,7 @@ export default class PoolOpener extends Evented<{
     super()
   }
 
-  /** What was asked for last. */
+  /** The element that was opened last. */
   get openedId(): string {
     return this.openedIds.at(-1) ?? ''
   }
@@ -50,7 +50,7 @@ export default class PoolOpener extends Evented<{
     return this.openedIds.includes(id)
   }
 
-  /** Asked for, but not on the page yet. */
+  /** Whether an element was opened, but isn't on the page yet. */
   isOnItsWay(id: string): boolean {
     return this.isWanted(id) && !this.shown.has(id)
   }
@@ -65,7 +65,7 @@ export default class PoolOpener extends Evented<{
     })
   }
 
-  /** What fails while it closes is no reason to open nothing any more. */
+  /** An error while one element closes must not keep the next one from opening. */
   private waitFor(closed: Promise<void>): void {
     this.closing = Promise.all([this.closing, closed]).catch((error) => console.error(error))
   }
@@ -76,14 +76,14 @@ export default class PoolOpener extends Evented<{
       if (isOffPanel(element)) await this.showBesideIcon(element)
       else await this.showInPanel(element)
     } catch (error) {
-      // The managers have told the user.
+      // The managers have already shown the error.
       console.error(error)
       this.forget(element.id)
     }
     if (!this.owner.destroyed) this.emit('open', element)
   }
 
-  /** Resolves once the element is closed, whatever it stands in. */
+  /** Resolves once the element is closed, with or without a panel. */
   close(id: string): Promise<void> {
     const { panelManager, widgetManager } = this.owner
     this.shown.delete(id)
@@ -118,13 +118,13 @@ export default class PoolOpener extends Evented<{
     if (this.owner.destroyed || !this.isWanted(element.id)) return
     this.owner.placeBesideIcon(widget)
     widgetManager.openWidget(widget)
-    // Only an open widget has a size to place it by.
+    // Only an open widget has a size, so position it again.
     this.owner.placeBesideIcon(widget)
     if (!this.followed.has(widget)) widget.own(room.standFree(widget.domNode))
     this.follow(widget, element)
   }
 
-  /** Hears of every closing; once for each panel or widget. */
+  /** Listens for events of a panel or widget, but only once for each. */
   private follow(shown: BaseWidgetPanel | BaseWidget, element: ConfigElement): void {
     this.shown.add(element.id)
     if (this.followed.has(shown)) return
@@ -134,7 +134,7 @@ export default class PoolOpener extends Evented<{
     this.owner.own(shown.on('opening', () => this.onOpening(element)))
   }
 
-  /** One that comes back by itself takes the place of what is open, too, where there is one. */
+  /** An element that reopens by itself replaces the open one, if only one can be open at a time. */
   private onOpening(element: ConfigElement): void {
     if (this.isWanted(element.id)) return
     const others = this.isOneAtATime ? [...this.openedIds] : []
@@ -144,12 +144,12 @@ export default class PoolOpener extends Evented<{
     this.emit('back', element)
   }
 
-  /** What fades away isn't open any more, but has its place until it is gone. */
+  /** An element that fades out no longer counts as open, but the next one waits until it is gone. */
   private onClosing({ id }: ConfigElement): void {
     if (this.shown.has(id)) this.waitFor(this.close(id))
   }
 
-  /** An element that is on its way again stays chosen when its earlier closing ends. */
+  /** An element that is already loading again stays selected when its earlier closing ends. */
   private onClose(element: ConfigElement): void {
     if (this.shown.has(element.id) && !this.staysChosen(element)) {
       this.shown.delete(element.id)
@@ -159,7 +159,7 @@ export default class PoolOpener extends Evented<{
   }
 }
 
-/** Without those that the builder has hidden. */
+/** A group's widgets without those that are hidden in the builder. */
 export function shownWidgets({ widgets = [] }: ConfigElement): WidgetElement[] {
   return widgets.filter(({ visible }) => visible !== false)
 }

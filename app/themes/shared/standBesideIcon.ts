@@ -3,10 +3,10 @@ import type BaseWidget from 'kesto/BaseWidget'
 import { containerOf } from 'kesto/placing'
 import room from 'kesto/room'
 
-/** Around a widget that stands beside its icon, in pixels. */
+/** The space around a widget beside its icon, in pixels. */
 const gap = 5
 
-/** Stands a widget beside its icon in a bar. */
+/** Positions a widget beside its icon in a bar. */
 export default function standBesideIcon(
   icon: HTMLElement | undefined,
   bar: HTMLElement,
@@ -20,8 +20,9 @@ export default function standBesideIcon(
 }
 
 /**
- * Below the icon in a bar, or above it where the bar stands at the bottom, as far as the page lets it; without an
- * icon, at the trailing edge. The sides nearer to the page's edges stay in line, so that there is room to grow.
+ * Returns a position below the icon in a bar, or above it if the bar is at the bottom, as far as the page allows.
+ * Without an icon, it is at the trailing edge. The widget is aligned with the icon's side that is closer to the page's
+ * edge, so that it has room to grow.
  */
 export function besideIcon(
   icon: HTMLElement | undefined,

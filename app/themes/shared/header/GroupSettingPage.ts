@@ -3,7 +3,7 @@ import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import './css/groupSetting.css'
 
 export interface GroupSetting {
-  /** Settings and groups find each other by it. */
+  /** Has to match the group's label. */
   label: string
   type: 'openAll' | 'dropDown'
 }
@@ -12,7 +12,7 @@ interface Config extends Record<string, unknown> {
   groupSetting?: GroupSetting[]
 }
 
-/** How the header opens each group: as a whole, or by a menu of its widgets. */
+/** Sets how the header opens each group: all widgets at once, or one from a menu. */
 export default class GroupSettingPage extends BaseWidgetSetting<
   Record<'group' | 'openAll' | 'dropDown', string>
 > {

@@ -54,7 +54,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
     const hadFocus = this.signinLinkNode === document.activeElement
     this.showAccount(credential.userId ?? '')
     this.resize()
-    // Without room for the name, the panel of links has it.
+    // If the name doesn't fit in the bar, it is in the panel of links, which the logo opens.
     if (hadFocus)
       (this.userNameLinkNode.checkVisibility() ? this.userNameLinkNode : this.logoButtonNode).focus()
   }
@@ -70,7 +70,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
     this.resize()
   }
 
-  /** The same in both places; the empty text is nobody. */
+  /** Updates both the bar and the panel of links. Without a user, `userId` is empty. */
   private showAccount(userId: string): void {
     this.userId = userId
     this.signinLinkNode.hidden = !!userId
@@ -100,7 +100,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
     return panel
   }
 
-  /** An entry of the panel of links that does something here instead of leading elsewhere. */
+  /** Adds an entry to the panel of links that does something here instead of opening a page. */
   protected createAction(panel: HTMLElement, key: keyof HeaderWords, action: () => void): HTMLElement {
     const entry = this._createLinkNode(panel, { label: this.nls[key], url: '#' }, true)
     const anchor = entry.querySelector('a')!

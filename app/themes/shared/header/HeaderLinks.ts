@@ -7,7 +7,7 @@ import showMarkup from 'toolkit/showMarkup'
 import HeaderTexts, { type Link, makeLink, type SwitchableName } from './HeaderTexts'
 import './css/popupLinks.css'
 
-/** Once the links have given way, the logo opens them in a panel over the leading side of the page. */
+/** If the links don't fit in the bar, the logo opens them in a panel over the leading side of the page. */
 export default abstract class HeaderLinks extends HeaderTexts {
   popupLinkNode?: HTMLDialogElement
   private openedLinks?: Handle
@@ -27,7 +27,7 @@ export default abstract class HeaderLinks extends HeaderTexts {
     super._showSwitchableElements(names)
     const hasLinks = !!this.switchableElements.links.visible
     this.logoButtonNode.disabled = hasLinks
-    // Each layout begins with all of them: only links that stay take the place of the panel.
+    // Each layout begins with all links visible. Close the panel only if they stay visible.
     if (hasLinks) queueMicrotask(() => this.switchableElements.links.visible && this._hidePopupLink())
   }
 

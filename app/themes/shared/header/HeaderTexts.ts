@@ -27,10 +27,10 @@ export interface Box {
 
 const everything: SwitchableName[] = ['title', 'links', 'subtitle']
 
-/** Between the texts and the icons, in pixels. */
+/** The distance between the texts and the icons, in pixels. */
 const gap = 16
 
-/** Logo, title, subtitle and links: what gives way, in turn, when the icons need the room. */
+/** Logo, title, subtitle, and links. All but the logo are hidden, in turn, when the icons need the room. */
 export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
   static override baseClass = 'kesto-widget-header-controller'
   static override templateString = template
@@ -69,7 +69,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     this._setElementsSize()
   }
 
-  /** The style sheet measures everything by the height of the bar. */
+  /** The style sheet derives all sizes from the height of the bar. */
   _setElementsSize(): void {
     this.domNode.style.setProperty('--header-height', `${this.height}px`)
   }
@@ -86,7 +86,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     if (reason === 'attributeChange') this._onAttributeChange(appConfig, changed as Partial<LiveAppConfig>)
   }
 
-  /** By now the configuration holds the new texts; those that didn't change are shown again as they were. */
+  /** Updates the texts that have changed. The configuration already has the new ones. */
   _onAttributeChange(_appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
     if ('title' in changes) showMarkup(this.titleNode, changes.title)
     if ('subtitle' in changes) showMarkup(this.subtitleNode, changes.subtitle)
@@ -95,7 +95,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     this.resize()
   }
 
-  /** On a right-to-left page the flow of the text puts the first link rightmost. */
+  /** On right-to-left pages, the text direction puts the first link on the right. */
   _createDynamicLinks(links: Link[]): void {
     this.dynamicLinksNode.replaceChildren(
       ...links.map((link) => makeLink(link, 'kesto-link kesto-align-leading kesto-leading-margin1')),
@@ -111,7 +111,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     }
   }
 
-  /** The room for the icons beside the texts that are shown now. */
+  /** The width for icons beside the texts that are currently visible. */
   _getContainerWidth(box: Box): number {
     return box.w - this.headerNode.offsetWidth - gap
   }
@@ -120,7 +120,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     return gap
   }
 
-  /** Gives up subtitle, links and title until the icons have room: two of them, unless told otherwise. */
+  /** Hides subtitle, links, and title, in turn, until the icons have room: two of them, unless `minimum` is given. */
   _calcContainerAndEmptyWidth(
     box: Box,
     minimum = 2 * this.iconWidth,
@@ -151,7 +151,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
   }
 }
 
-/** A configured link; an address that isn't one of a page, a file or a mailbox leads nowhere. */
+/** Creates a configured link. It leads nowhere unless its URL is that of a page, a file, or a mailbox. */
 export function makeLink({ label, url }: Link, className: string): HTMLAnchorElement {
   const anchor = make('a', className, { target: '_blank', rel: 'noopener' })
   const address = typedUrl(url)

@@ -16,7 +16,7 @@ import type { Box } from './HeaderTexts'
 import PopupTileNodes from './PopupTileNodes'
 import './css/style.css'
 
-/** Stands in the strip for an element of the pool. */
+/** The icon of a pool element in the strip. */
 export type IconNode = HTMLButtonElement & { config: ConfigElement }
 
 /** The bar across the top of the page: texts and links, then an icon for each element of the pool. */
@@ -41,7 +41,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   override startup(): void {
     super.startup()
     this.resize()
-    // The texts, too, change their width by themselves: pictures and fonts come late.
+    // The texts also change their width when images and fonts finish loading.
     const fit = () => {
       if (this.measure() !== this.builtFor) this.resize()
     }
@@ -60,13 +60,13 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   }
 
   override onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
-    // Phones and large screens have a configuration each.
+    // Phones and large screens have separate configurations.
     this.appConfig = appConfig
     this._processGroupSetting()
     super.onAppConfigChanged(appConfig, reason, changed)
   }
 
-  /** A group that the author of the application didn't set opens as a whole. */
+  /** Groups without a setting open all their widgets at once. */
   _processGroupSetting(): void {
     const settings = (this.config['groupSetting'] ?? []) as GroupSetting[]
     for (const { id, label } of this.getGroupConfigs()) {
@@ -91,7 +91,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.headerIconCount = this.createMoreIcon ? this.maxIconCount - 1 : elements.length
 
     const coming = this.findElement(this.openedId)
-    // What is to stand beside its icon needs one.
+    // A widget that is about to open beside its icon needs one.
     if (coming && isOffPanel(coming) && this.opener.isOnItsWay(coming.id)) {
       const owner = elements.find(isOrHas(coming.id))
       if (owner) this._moveConfigToHeader(owner)
@@ -108,7 +108,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.renewMorePane()
   }
 
-  /** Who turns the phone sees what has no icon there. */
+  /** Updates the open tiles, because rotating a phone changes which elements have an icon. */
   private renewMorePane(): void {
     const { morePane } = this
     if (!morePane?.isShown) return
@@ -119,12 +119,12 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     else morePane.hide()
   }
 
-  /** Only the first strip that is built opens an element by itself. */
+  /** Opens the element that opens at the start, but only when the strip is built for the first time. */
   private openAtStartOnce(elements: ConfigElement[]): void {
     if (this.openAtStartWidget !== undefined) return
     const element = elements.find(({ openAtStart }) => openAtStart)
     this.openAtStartWidget = element?.id ?? ''
-    // Somebody may have asked for it, or for another one, as soon as the map was there.
+    // The user or a widget may have opened this or another element as soon as the map was ready.
     if (element && !this.openedId) this._onIconClick(this._getIconNodeById(element.id)!)
   }
 
@@ -132,7 +132,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     return this.getAllConfigs().filter(hasContent)
   }
 
-  // What is open
+  // The open element
 
   get openedId(): string {
     return this.opener.openedId
@@ -145,21 +145,21 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   override setOpenedIds(ids: string[]): void {
     const element = this.findElement(ids[0])
     if (!element) return
-    // Beside its icon, one that closed by itself may still be the chosen one.
+    // A widget beside its icon may stay selected after it closed by itself.
     const isGone = isOffPanel(element) && this.widgetManager.getWidgetById(element.id)?.state === 'closed'
     if (element.id === this.openedId && !isGone) return
     this.opener.openInstead(element)
     if (isOffPanel(element) && !this.getIconOf(element.id)) this._createIconNodes(this.getBox())
   }
 
-  /** Also a widget of a group. */
+  /** Finds an element, or a widget of a group. */
   protected findElement(id?: string): ConfigElement | undefined {
     return this.getAllConfigs()
       .flatMap((element): ConfigElement[] => [element, ...(element.widgets ?? [])])
       .find((element) => element.id === id)
   }
 
-  /** Whether its icon stays marked when an element closes by itself. */
+  /** Whether an element's icon stays selected when the element closes by itself. */
   protected staysChosen(_element: ConfigElement): boolean {
     return false
   }
@@ -168,7 +168,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     standBesideIcon(this.getIconOf(widget.id), this.domNode, widget)
   }
 
-  /** A widget beside its icon goes with it, and closes when the icon is gone. */
+  /** Moves a widget along with its icon, or closes it if the icon is gone. */
   private moveOffPanelWidget(): void {
     const element = this.findElement(this.openedId)
     if (!element || !isOffPanel(element)) return
@@ -210,7 +210,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     return this.icons.find((icon) => icon.getAttribute('settingId') === id)
   }
 
-  /** The icon that leads to an element: its own, or its group's. */
+  /** The icon that opens an element: its own, or that of its group. */
   protected getIconOf(id: string): IconNode | undefined {
     return this.icons.find(({ config }) => isOrHas(id)(config))
   }
@@ -267,7 +267,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     showMarkup(text, label)
     item.append(showIcon(make('img', 'kesto-float-leading', { alt: '' }), icon), text)
     item.addEventListener('click', () => {
-      // What has no panel has no other button that puts it away.
+      // A widget without a panel has no other button that closes it.
       if (isOpen) void this.opener.close(config.id)
       else this.opener.openInstead(config)
     })
@@ -306,7 +306,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     return new PopupTileNodes({ items, label: this.getMoreConfig().label })
   }
 
-  /** Dims the map; a click on it puts the tiles away. */
+  /** Dims the map. A click on it closes the tiles. */
   _createCoverNode(): HTMLElement {
     const cover = make('div', 'kesto-header-more-cover')
     cover.addEventListener('click', () => this.morePane?.hide())
@@ -314,13 +314,13 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     return cover
   }
 
-  /** Changes places with the last element that has an icon. */
+  /** Swaps an element without an icon with the last one that has an icon. */
   _moveConfigToHeader(config: ConfigElement): void {
     const elements = this.shownElements
     const last = elements[this.headerIconCount - 1]
     const chosen = elements.find(({ id }) => id === config.id)
     if (!last || !chosen || elements.indexOf(chosen) < this.headerIconCount) return
-    // Some configurations number several alike, or none.
+    // In some configurations, several elements have the same index, or none.
     for (const [index, { id }] of elements.entries()) this.arrange(id, { index })
     this.arrange(last.id, { index: elements.indexOf(chosen) })
     this.arrange(chosen.id, { index: elements.indexOf(last) })
@@ -338,7 +338,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   }
 }
 
-/** A group of one widget opens it at once. */
+/** A group with only one widget opens it without a menu. */
 function isDropDown(config: ConfigElement): boolean {
   return !!config.widgets && config.openType !== 'openAll' && shownWidgets(config).length > 1
 }

@@ -9,13 +9,13 @@ it.each([
   [390, 732, { rows: 4, cols: 3, cellSize: 116, showLabel: true }],
   [300, 250, { rows: 3, cols: 3, cellSize: 70, showLabel: false }],
   [69, 500, null],
-])('a map of %i by %i pixels', (width, height, grid) => {
+])('calculates the grid of tiles for a map of %i by %i pixels', (width, height, grid) => {
   const found = calculateGrid(width, height)
   if (grid) expect(found).toMatchObject(grid)
   else expect(found).toBeNull()
 })
 
-it('spreads the tiles over pages, which only another grid makes anew', async () => {
+it('tiles are spread over pages, which are rebuilt only if the number of rows or columns changes', async () => {
   const map = makeMapElement()
   freshPage().append(map)
   const size = (width: number, height: number) => {
@@ -30,7 +30,7 @@ it('spreads the tiles over pages, which only another grid makes anew', async () 
     [...popup.domNode.querySelectorAll<HTMLElement>('.page > *')].filter((node) => node.offsetWidth)
   const points = () => [...popup.domNode.querySelectorAll('.point')].map((node) => node.classList.length > 1)
   expect([shown().length, points()]).toEqual([9, [true, false]])
-  // Whole rows of the size that was worked out.
+  // The tiles form whole rows in the calculated size.
   expect(new Set(shown().map((node) => node.offsetTop)).size).toBe(3)
 
   popup.domNode.querySelectorAll<HTMLElement>('.point')[1]!.click()
@@ -42,7 +42,7 @@ it('spreads the tiles over pages, which only another grid makes anew', async () 
   expect(shown()[0]).toBe(tile)
   expect(tile!.querySelector('img')!.offsetWidth).toBe(26)
 
-  // A panel beside it, or a table below, has left a strip: then they have the page's room.
+  // If a panel or a table leaves only a strip of the map, the tiles use the whole page.
   for (const [width, height] of [[60, 400] as const, [400, 60] as const]) {
     size(300, 250)
     await expect.poll(() => shown()[0]!.offsetWidth).toBe(66)

@@ -10,7 +10,7 @@ import make from 'toolkit/make'
 import navigateWithArrows, { alongColumn, alongLine } from 'toolkit/navigateWithArrows'
 import './css/popupTileNodes.css'
 
-/** Stands for an element of the pool. */
+/** The tile of a pool element. */
 export type TileNode = HTMLButtonElement & { config: ConfigElement }
 
 export interface PopupTileOptions {
@@ -41,10 +41,10 @@ const template = `
 
 const margin = 4
 const zIndex = 111
-/** Of a map, in pixels each way, on which three tiles stand side by side that a finger hits. */
+/** The smallest width and height of a map with room for three tiles side by side, each large enough for a finger. */
 const leastSize = 180
 
-/** The elements that found no place in the header: pages of tiles over the middle of the map. */
+/** Shows the elements that don't fit in the header, as pages of tiles over the center of the map. */
 export default class PopupTileNodes extends Control {
   items: ConfigElement[]
   viewStack!: ViewStack
@@ -95,7 +95,7 @@ export default class PopupTileNodes extends Control {
     this.domNode.style.display = 'none'
   }
 
-  /** For the owner to follow. */
+  /** The owner listens for calls of this method. */
   onNodeClicked(_tile: TileNode): void {
     this.hide()
   }
@@ -123,7 +123,7 @@ export default class PopupTileNodes extends Control {
     return room ? calculateGrid(room.clientWidth, room.clientHeight) : null
   }
 
-  /** The map; where what lies beside or below it leaves no room on it for fingers, the whole page. */
+  /** The element that the tiles are centered in: the map, or the whole page if panels leave too little of the map. */
   private get room(): HTMLElement | null {
     const map = document.getElementById(kestoConfig.mapId)
     const isSmall = map && Math.min(map.clientWidth, map.clientHeight) < leastSize
@@ -220,7 +220,7 @@ export default class PopupTileNodes extends Control {
   }
 }
 
-/** As many cells as the map has room for, 3 to 4 each way; on a small map they shrink. */
+/** As many cells as fit on the map, 3 or 4 each way. On a small map, they shrink. */
 export function calculateGrid(width: number, height: number, fullSize = 120): Grid | null {
   const side = Math.min(width, height) - 40
   const isLarge = side >= fullSize * 3

@@ -4,7 +4,7 @@ import PanelManager from 'kesto/PanelManager'
 
 const size = { width: 480, height: 480 }
 
-/** The page about the application, in a panel that can be moved and closed, the page's own or a theme's. */
+/** Shows the About page in a panel that can be moved and closed: the default one, or a theme's own. */
 export default function showAbout(
   { about: uri = '' }: LiveAppConfig,
   label: string,

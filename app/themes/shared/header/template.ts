@@ -1,4 +1,4 @@
-/** Texts at the leading side, the icons of the pool at the trailing one. */
+/** Texts on the leading side, and the pool's icons on the trailing side. */
 export default `
 <header>
   <div class="header-section" data-attach-point="headerNode">

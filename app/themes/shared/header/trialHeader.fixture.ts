@@ -6,14 +6,17 @@ import { inTrialPanel, trialWidget } from 'kesto/trialWidgets.fixture'
 import WidgetManager from 'kesto/WidgetManager'
 import type { Texts } from 'toolkit/i18n'
 
-/** Widgets "w0", "w1" ... that are called "Widget 0", "Widget 1" ...; their panels fade for some milliseconds. */
+/**
+ * Widgets with the IDs "w0", "w1" ... and the labels "Widget 0", "Widget 1" ... `duration` is that of their panels'
+ * animation, in milliseconds.
+ */
 export function poolOf(count: number, more: Partial<ConfigElement>[] = [], duration = 0): ConfigElement[] {
   return Array.from({ length: count }, (_, i) =>
     inTrialPanel(trialWidget(`w${i}`, { index: i, label: `Widget ${i}`, ...(more[i] as object) }), duration),
   )
 }
 
-/** A group whose widgets have their names as ids, too. */
+/** A group whose widgets have their names as IDs. */
 export function groupOf(label: string, index: number, names: string[]): GroupElement {
   return {
     label,
@@ -26,15 +29,15 @@ export function groupOf(label: string, index: number, names: string[]): GroupEle
 }
 
 interface Surroundings {
-  /** Their widgets are offered in menus. */
+  /** Groups whose widgets are offered in menus. */
   groups?: GroupElement[]
   width?: number
   height?: number
-  /** What else the application's configuration says. */
+  /** Other parts of the application's configuration. */
   more?: object
 }
 
-/** A header, or another controller, above the map's element, on a page of some width. */
+/** Opens a header, or another controller, above the map's element on a page of the given width. */
 export function openHeader<T extends BaseWidget>(
   Header: new (options: WidgetOptions) => T,
   nls: Texts,

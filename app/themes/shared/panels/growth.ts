@@ -2,7 +2,7 @@ type Stand = Partial<Record<'top' | 'width' | 'height', number>>
 
 const id = 'growth'
 
-/** Shows how an element came to its present place and size, which it has at once. */
+/** Animates an element from its former position and size to its current ones. Its layout doesn't wait for that. */
 export function growFrom(node: HTMLElement, from: Stand, duration = 160): void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return
   const now = { top: node.offsetTop, width: node.offsetWidth, height: node.offsetHeight }
@@ -12,7 +12,7 @@ export function growFrom(node: HTMLElement, from: Stand, duration = 160): void {
   node.animate(frames, { id, duration, easing: 'ease-out' })
 }
 
-/** Ends the show, so that the element can be measured. */
+/** Ends the animation, so that the element can be measured. */
 export function settle(node: HTMLElement): void {
   for (const animation of node.getAnimations()) if (animation.id === id) animation.cancel()
 }

@@ -10,7 +10,7 @@ import './css/style.css'
 interface Options {
   /** For screen readers. */
   label: string
-  /** The side of an icon's cell, in pixels. */
+  /** The width and height of an icon's cell, in pixels. */
   cell: number
 }
 
@@ -22,7 +22,9 @@ const template = `
   <div class="navigation" id="pages" data-attach-point="pagesNode"></div>
 </div>`
 
-/** A line of icons, one for each element of a pool. Those that find no room stand on further pages, behind dots. */
+/**
+ * A row of icons, one for each element of a pool. Those that don't fit are on further pages, with a dot for each page.
+ */
 export default class IconStrip extends Control<{ choose: ConfigElement }> {
   page = 0
   private cell: number
@@ -63,7 +65,7 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
     return this.icons.find((icon) => icon.getAttribute('settingId') === id)
   }
 
-  /** Marks the icons of what is open, and shows one that has been opened from elsewhere. */
+  /** Marks the icons of open elements. If one was opened elsewhere, turns to the page with its icon. */
   mark(ids: string[]): void {
     for (const icon of this.icons) {
       const isOpen = ids.includes(icon.getAttribute('settingId')!)
@@ -73,7 +75,7 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
     }
   }
 
-  /** Hidden, it keeps the page that it had. */
+  /** A hidden strip stays on its page. */
   override resize(): void {
     const iconsPerPage = Math.floor(this.domNode.clientWidth / this.cell)
     if (iconsPerPage < 1) return
@@ -102,7 +104,7 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
       dot.classList.toggle('active', index === page)
       dot.ariaCurrent = String(index === page)
     }
-    // The tab key leads to an icon that is seen.
+    // The Tab key has to lead to a visible icon.
     const shown = this.icons.slice(first, first + this.iconsPerPage)
     if (shown.some(({ tabIndex }) => tabIndex === 0)) return
     for (const icon of this.icons) icon.tabIndex = icon === shown[0] ? 0 : -1

@@ -23,7 +23,7 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
     const elements = this.shownElements
     this.strip.show(elements)
     const first = elements.findLast(({ openAtStart }) => openAtStart)
-    // Somebody may have asked for it already; choosing it again would close it.
+    // The user or a widget may already have opened it. Selecting it again would close it.
     if (first && !this.getOpenedIds()?.includes(first.id)) this.choose(first)
   }
 

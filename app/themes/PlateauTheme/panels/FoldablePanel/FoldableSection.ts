@@ -1,7 +1,7 @@
 import Section, { type Foldable } from 'themes/shared/panels/foldable/FoldableSection'
 import showMarkup from 'toolkit/showMarkup'
 
-/** The theme's own look of a foldable control: a line under what is folded, and labels with markup. */
+/** Gives a foldable control this theme's look: a line under the title while it is folded, and labels with markup. */
 export function plateau<T extends Foldable>(Base: T) {
   return class extends Base {
     protected override showLabel(text: string): void {

@@ -5,14 +5,14 @@ import FoldablePanel from 'themes/shared/panels/foldable/FoldablePanel'
 import { plateau } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
 
-/** Fills the strip that the header frees beside the map. */
+/** Fills the strip beside the map that the header makes room for. */
 export default class Panel extends plateau(FoldablePanel) {
   constructor(options: ConstructorParameters<typeof FoldablePanel>[0]) {
     super(options)
     this.domNode.classList.add('plateau')
   }
 
-  /** Panels on the screen stand where the layout has them. */
+  /** On-screen panels have the position that the layout specifies. */
   private get isInStrip(): boolean {
     return !appInfo.isRunInMobile && !this.config.isOnScreen
   }

@@ -3,14 +3,14 @@ import SharedTiles, { type PopupTileOptions } from 'themes/shared/header/PopupTi
 import { isNarrowPage } from './mapArea'
 
 interface Options extends PopupTileOptions {
-  /** All elements of the controller, those in the header included. */
+  /** All elements of the controller, including those with an icon in the header. */
   numWidget: ConfigElement[]
 }
 
-/** A movement shorter than this is a press. */
+/** A shorter movement, in pixels, counts as a press. */
 const shortestSwipe = 30
 
-/** The tiles of the elements without an icon; a swipe turns the pages. */
+/** Tiles for the elements that have no icon in the header. Swiping turns the pages. */
 export default class PopupTileNodes extends SharedTiles {
   numWidget: ConfigElement[]
   private shownPage = 0
@@ -51,7 +51,7 @@ export default class PopupTileNodes extends SharedTiles {
       isSwipe = false
     })
     this.listen(this.domNode, 'pointercancel', () => (start = undefined))
-    // With a mouse, the swipe may end beside the tiles.
+    // With a mouse, a swipe can end outside the tiles.
     this.listen(window, 'pointerup', (event) => {
       if (!start || event.pointerId !== start.pointerId) return
       const distance = event.clientX - start.clientX
@@ -60,7 +60,7 @@ export default class PopupTileNodes extends SharedTiles {
       const page = this.shownPage - Math.sign(distance)
       if (isSwipe && this.pages[page]) this._selectPage(page)
     })
-    // The tile under the finger isn't meant; one chosen by keyboard is.
+    // A swipe must not select the tile under the finger. Clicks by keyboard still count: their `detail` is 0.
     const ignore = (event: MouseEvent) => isSwipe && event.detail && event.stopPropagation()
     this.listen(this.domNode, 'click', ignore, { capture: true })
   }

@@ -10,7 +10,7 @@ import Widget from './Widget'
 
 const manager = WidgetManager.getInstance()
 let header: Widget | undefined
-/** What the map's edges were set to, one after the other. */
+/** The positions that the map was given, in order. */
 let edges: Position[] = []
 topic.subscribe('changeMapPosition', (position) => edges.push(position))
 
@@ -44,14 +44,17 @@ it.each([
   [1024, 9, 360, 7, true],
   [761, 3, 360, 3, false],
   [760, 3, 90, 1, true],
-])('at %i pixels, %i elements have a strip of %i', async (width, count, room, icons, hasMore) => {
-  const { containerNode, headerNode } = await show(poolOf(count), { width })
-  expect(containerNode.offsetWidth).toBe(room)
-  expect(strip()).toEqual([...poolOf(icons).map(({ label }) => label), ...(hasMore ? ['more'] : [])])
-  expect(headerNode.offsetWidth + room).toBeLessThanOrEqual(width)
-})
+])(
+  'on a page of %i pixels, %i elements get an icon strip of %i pixels',
+  async (width, count, room, icons, hasMore) => {
+    const { containerNode, headerNode } = await show(poolOf(count), { width })
+    expect(containerNode.offsetWidth).toBe(room)
+    expect(strip()).toEqual([...poolOf(icons).map(({ label }) => label), ...(hasMore ? ['more'] : [])])
+    expect(headerNode.offsetWidth + room).toBeLessThanOrEqual(width)
+  },
+)
 
-it('makes room for a panel, gives it back when the panel folds or closes, and stays while another opens', async () => {
+it('the map makes room for a panel, takes it back when the panel folds or closes, and stays while another one opens', async () => {
   const { panelManager } = await show(poolOf(3))
   const right = () => edges.at(-1)?.right
   click('Widget 0')
@@ -73,7 +76,7 @@ it('makes room for a panel, gives it back when the panel folds or closes, and st
   expect(header!.openedId).toBe('')
 })
 
-it('opens only the last of two icons clicked in a row', async () => {
+it('after clicks on two icons in a row, only the last one opens', async () => {
   const { panelManager } = await show(poolOf(3))
   click('Widget 0')
   click('Widget 2')
@@ -85,7 +88,7 @@ it('opens only the last of two icons clicked in a row', async () => {
   expect([...marks].map((mark) => mark.parentElement)).toEqual([...chosen])
 })
 
-it('lets a menu of a group open and close while what is open stays', async () => {
+it('the menu of a group opens and closes without closing the open widget', async () => {
   const { panelManager } = await show(poolOf(2), {
     groups: [groupOf('Talk', 5, ['a', 'b']), groupOf('More talk', 6, ['c', 'd'])],
   })
@@ -108,14 +111,14 @@ it('lets a menu of a group open and close while what is open stays', async () =>
   document.querySelector<HTMLElement>('.menu-item')!.click()
   await expect.poll(() => stateOf('a')).toBe('active')
   expect(stateOf('w0')).toBe('closed')
-  // Its group's icon stands for it, and closing works for it, too.
+  // The icon of its group is selected, and opening another widget closes it, too.
   expect(document.querySelector('.icon-strip .kesto-state-selected')?.getAttribute('title')).toBe('Talk')
   click('Widget 1')
   await expect.poll(() => stateOf('w1')).toBe('active')
   expect(stateOf('a')).toBe('closed')
 })
 
-it('keeps the icon of a widget beside it chosen when the widget closes by itself', async () => {
+it('an icon stays selected when the widget beside it closes by itself', async () => {
   await show(poolOf(2, [{ inPanel: false }]))
   click('Widget 0')
   await expect.poll(() => manager.getWidgetById('w0')?.state).toBe('opened')
@@ -126,14 +129,14 @@ it('keeps the icon of a widget beside it chosen when the widget closes by itself
   manager.closeWidget('w0')
   expect(icon.className).toContain('kesto-state-selected')
   expect(mark.className).toContain('corvaneCTHidden')
-  // As when another widget asks for it.
+  // As when another widget opens it.
   header!.setOpenedIds(['w0'])
   await expect.poll(() => manager.getWidgetById('w0')!.state).toBe('opened')
   click('Widget 1')
   await expect.poll(() => header!.panelManager.getPanelById('w1_panel')?.state).toBe('active')
 })
 
-it('opens the About page like a widget of the pool', async () => {
+it('the About page opens like a widget of the pool', async () => {
   const { aboutNode, panelManager } = await show(poolOf(1), { about: 'widgets/Trial/Widget' })
   expect(aboutNode.textContent).toBe('About')
   aboutNode.click()
@@ -149,20 +152,20 @@ it('opens the About page like a widget of the pool', async () => {
   expect((await show(poolOf(1))).aboutNode.offsetWidth).toBe(0)
 })
 
-it('keeps the map above the panel on a phone', async () => {
+it('on a phone, the map ends above the panel', async () => {
   appInfo.isRunInMobile = true
   const { panelManager } = await show(poolOf(1), { width: 390 })
   click('Widget 0')
   await expect.poll(() => panelManager.getPanelById('w0_panel')?.state).toBe('active')
   expect(edges.at(-1)).toEqual({ right: 0, bottom: 350 })
-  // The header is laid out again, as after a sign-in.
+  // The header is laid out again, for example after a sign-in.
   header!.resize()
   expect(edges.at(-1)).toEqual({ right: 0, bottom: 350 })
   click('Widget 0')
   await expect.poll(() => edges.at(-1)).toEqual({ right: 0, bottom: 0 })
 })
 
-it('leaves room for the attribute table below the map', async () => {
+it('the map leaves room for the attribute table below it', async () => {
   const { panelManager } = await show(poolOf(1))
   const table = Object.assign(document.createElement('div'), { className: 'kesto-widget-attributetable' })
   table.style.cssText = 'position: absolute; height: 120px'
@@ -181,6 +184,9 @@ it.each([
   ['minimized', 0, 0, true, '36px'],
   ['normal', 350, 0, true, 350],
   ['normal', 350, 400, true, 400],
-] as const)('a %s panel at %i above a table of %i', (windowState, top, table, hasTouch, bottom) => {
-  expect(areaAbove({ windowState, top }, table, hasTouch)).toEqual({ bottom })
-})
+] as const)(
+  'on a phone, the map makes room for a %s panel at %i and a table of %i pixels',
+  (windowState, top, table, hasTouch, bottom) => {
+    expect(areaAbove({ windowState, top }, table, hasTouch)).toEqual({ bottom })
+  },
+)

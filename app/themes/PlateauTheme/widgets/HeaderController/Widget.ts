@@ -14,7 +14,7 @@ import './css/style.css'
 
 const cellWidth = 45
 
-/** The header with a fixed strip of icons; the map makes room for what they open. */
+/** The header with an icon strip of fixed width. The map makes room for the panels that its icons open. */
 export default class Widget extends PoolHeader {
   static override baseClass = 'kesto-widget-header-controller plateau'
 
@@ -22,7 +22,7 @@ export default class Widget extends PoolHeader {
     type: 'button',
   })
   private watchedPanels = new WeakSet<object>()
-  /** The panel that the map made room for last. */
+  /** The panel that the map last made room for. */
   private madeRoomFor?: BaseWidgetPanel
   private mapMover = new MapMover(this.map?.root)
 
@@ -37,7 +37,7 @@ export default class Widget extends PoolHeader {
     this.own(this.opener.on('change', () => this.placeMapSoon()))
     this.own(this.opener.on('open', () => this.onElementOpen()))
     this.own(this.opener.on('close', () => this.onElementClose()))
-    // The room above a phone's panel changes with the page's height alone, too.
+    // On a phone, the room above a panel also depends on the page's height, which doesn't resize the header.
     this.listen(window, 'resize', () => this.placeMap())
   }
 
@@ -59,12 +59,12 @@ export default class Widget extends PoolHeader {
     return { containerWidth: stripWidth(), emptyWidth: 5 }
   }
 
-  /** What the texts leave; they give way until it is enough for the strip. */
+  /** Hides texts until the icon strip fits, and returns the width that they leave. */
   _getTitleContainerWidth(box: Box): number {
     return super._calcContainerAndEmptyWidth(box, stripWidth()).containerWidth
   }
 
-  /** A menu that is open stays open. */
+  /** Rebuilds the icons. An open menu stays open. */
   override _createIconNodes(box: Box): void {
     const opener = this.menuOpener?.config.id
     super._createIconNodes(box)
@@ -93,7 +93,7 @@ export default class Widget extends PoolHeader {
     return isOffPanel(element)
   }
 
-  /** A widget beside its icon that closed by itself leaves the icon chosen, without the mark. */
+  /** If the widget beside a selected icon closes by itself, the icon stays selected, but loses its notch. */
   protected override showSelection(): void {
     super.showSelection()
     const isClosed = this.widgetManager.getWidgetById(this.openedId)?.state === 'closed'
@@ -115,7 +115,7 @@ export default class Widget extends PoolHeader {
 
   // About
 
-  /** Opens like a widget of the pool, though it isn't one. */
+  /** The About page isn't in the pool, but opens like a widget that is. */
   private get aboutElement(): WidgetElement | undefined {
     const { about: uri, widgetPool } = this.appConfig
     if (!uri) return undefined
@@ -136,7 +136,7 @@ export default class Widget extends PoolHeader {
 
   override _createPopupLinkNode(): HTMLDialogElement {
     const panel = super._createPopupLinkNode()
-    // A long title is read whole here.
+    // Long titles are shown in full here.
     panel.querySelector('.title')!.classList.remove('kesto-ellipsis')
     if (this.appConfig.about) this.createAction(panel, 'about', () => this.toggleAbout())
     return panel
@@ -155,7 +155,7 @@ export default class Widget extends PoolHeader {
     this.placeMapSoon()
   }
 
-  /** Folded to its bar, a panel gives its room back. */
+  /** Follows the state of the open panel, which gives back its room when it is folded to its title bar. */
   private watchPanel(): void {
     const panel = this.openPanel
     if (panel) this.madeRoomFor = panel
@@ -168,7 +168,7 @@ export default class Widget extends PoolHeader {
     return this.panelManager.getPanelById(`${this.openedId}_panel`)
   }
 
-  /** Another element may be about to take the closed one's place; then the map stays where it is. */
+  /** Waits in case another element replaces the one that closed. Then the map doesn't move. */
   private placeMapSoon(): void {
     queueMicrotask(() => this.placeMap())
   }
@@ -177,7 +177,7 @@ export default class Widget extends PoolHeader {
     if (this.destroyed) return
     const element = this.findElement(this.openedId)
     if (element && !isOffPanel(element)) this._setMapCanvasArea()
-    // What fades away keeps its room until it is gone.
+    // A panel keeps its room until it has faded out.
     else if ((this.madeRoomFor?.state ?? 'closed') === 'closed') this._setMapCanvasAreaToDefault()
   }
 
@@ -200,7 +200,7 @@ export default class Widget extends PoolHeader {
   }
 
   override destroy(): void {
-    // It isn't in the pool, so nobody else takes its panel away.
+    // The About page isn't in the pool, so nothing else destroys its panel.
     const about = this.aboutElement
     if (about) this.panelManager.destroyPanel(`${about.id}_panel`)
     this._setMapCanvasAreaToDefault()
@@ -208,13 +208,13 @@ export default class Widget extends PoolHeader {
     super.destroy()
   }
 
-  /** The map's edges while nothing is open. */
+  /** The map's edges while no panel is open. */
   private ownArea(): Position {
     const { right = '0px', bottom = '0px' } = this.appConfig.map.position ?? {}
     return { right, bottom: tableHeight() || bottom }
   }
 
-  /** The table takes the map's new width. */
+  /** Adjusts the attribute table to the map's new width. */
   _resizeAttributeTableinRTL(): void {
     const table = attributeTable()
     if (!table) return

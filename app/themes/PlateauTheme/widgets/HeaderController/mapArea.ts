@@ -1,23 +1,23 @@
 import type { Position } from 'kesto/AppConfig'
 import type { WindowState } from 'kesto/BaseWidget'
 
-/** The width of the strip beside the map in which panels stand. */
+/** The width of the strip beside the map that panels open in. */
 const panelWidth = 360
 
 /** The height of a panel's title bar at the bottom of a phone's page. */
 const barHeight = 36
 
-/** Also of a small window on a large screen. */
+/** True on phones, and in narrow windows on large screens. */
 export function isNarrowPage(): boolean {
   return window.innerWidth <= 760
 }
 
-/** The edge of the map that makes room for an open panel, on a large screen. */
+/** On a large screen, the edge of the map that makes room for an open panel. */
 export function areaBeside(panel: WindowState | undefined): Position {
   return { right: panel === 'minimized' ? '0px' : `${panelWidth}px` }
 }
 
-/** The same on a phone, where panels stand below the map; a table at the bottom takes its height, too. */
+/** On a phone, the edge of the map that makes room for a panel and an attribute table below it. */
 export function areaAbove(
   panel: { windowState?: WindowState; top: number },
   tableHeight: number,

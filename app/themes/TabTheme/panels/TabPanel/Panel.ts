@@ -6,7 +6,7 @@ import './css/style.css'
 
 const filling: Position = { left: 0, top: 0, right: 0, bottom: 0 }
 
-/** Fills a tab of the sidebar with widgets one above the other, all equally high. */
+/** Fills a tab of the sidebar with widgets of equal height, one above the other. */
 export default class Panel extends BaseWidgetPanel {
   override moveTopOnActive = false
 
@@ -14,7 +14,7 @@ export default class Panel extends BaseWidgetPanel {
     super(options, { baseClass: 'kesto-tab-panel kesto-main-background kesto-panel-content' })
   }
 
-  /** On the screen, where no tab is its own, it stands where the layout has it. */
+  /** An on-screen panel has no tab, and gets the position that the layout specifies. */
   override setPosition(position: Position, container?: HTMLElement | string): void {
     const [sidebar] = this.widgetManager.getWidgetsByName('SidebarController') as SidebarController[]
     const pane = sidebar?.getPaneOf(this.config.id)

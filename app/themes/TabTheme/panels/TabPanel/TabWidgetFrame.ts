@@ -10,14 +10,14 @@ const template = `
   <div class="kesto-container" data-attach-point="containerNode"></div>
 </section>`
 
-/** A widget on a card of its own, with its name on the card's tab. */
+/** Shows a widget on a card, with the widget's name on the card's tab. */
 export default class TabWidgetFrame extends BaseWidgetFrame {
   titleNode = this.attached('titleNode')
   titleLabelNode = this.attached('titleLabelNode')
 
   constructor({ label }: { label: string }) {
     super({ template, baseClass: 'tab-widget-frame' })
-    // Where nothing in the widget takes the focus, its text is scrolled by keyboard all the same.
+    // Keyboard users can scroll the text even if nothing in the widget can be focused.
     this.containerNode.tabIndex = 0
     this.setLabel(label)
   }

@@ -2,7 +2,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import type texts from './nls/strings.json'
 import './css/style.css'
 
-/** A line below the map. */
+/** The copyright line below the map. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-footer kesto-footer kesto-main-background'
   static override templateString = `

@@ -43,7 +43,7 @@ function narrowTo(width: number): void {
   header.resize()
 }
 
-it('gives up subtitle, links and title, in turn, and regains them', () => {
+it('a narrower header hides the subtitle, links, and title, in turn, and a wider one shows them again', () => {
   show()
   const { subtitleNode, linksNode, titleNode } = header
   const texts = () => [subtitleNode, linksNode, titleNode].map((node) => node.offsetWidth > 0).join()
@@ -57,7 +57,7 @@ it('gives up subtitle, links and title, in turn, and regains them', () => {
   expect(texts()).toBe('true,true,true')
 })
 
-it('tells in the list of links who has signed in meanwhile', async () => {
+it('the open list of links shows a user who signs in', async () => {
   show({ portalUrl: 'https://portal.test' })
   narrowTo(100)
   header.logoNode.closest('button')!.click()
@@ -72,7 +72,7 @@ it('tells in the list of links who has signed in meanwhile', async () => {
   expect(list.open).toBe(false)
 })
 
-it('shows the page about the application once, and lets it be closed', async () => {
+it('the About page opens only once, and can be closed and reopened', async () => {
   show({ about: 'widgets/About/Widget' })
   const button = [...header.domNode.querySelectorAll('button')].find((node) => node.textContent === 'About')!
   button.click()
@@ -86,7 +86,7 @@ it('shows the page about the application once, and lets it be closed', async () 
   expect(panels()).toHaveLength(1)
 })
 
-it('is as wide as the sidebar on a phone', () => {
+it('on a phone, the header is as wide as the sidebar', () => {
   show()
   const sidebar = { name: 'SidebarController', windowState: 'minimized', minWidth: 48, getWidth: () => 390 }
   manager.loaded.push(sidebar as never)

@@ -32,18 +32,18 @@ export default class Widget extends HeaderAccount {
   override startup(): void {
     super.startup()
     this.resize()
-    // The texts change their width by themselves, too: pictures and fonts come late.
+    // The texts also change their width when images and fonts finish loading.
     this.watchSize(() => this.resize(), this.domNode, this.logoNode)
   }
 
-  /** Where there is no room for all, the subtitle goes first, then the links, then the title. */
+  /** If the texts don't fit, hides the subtitle first, then the links, then the title. */
   override resize(): void {
     if (!this.started) return
     this._showSwitchableElements()
     this._calcContainerAndEmptyWidth(this.getBox(), 0)
   }
 
-  /** The sidebar may have taken its width before. */
+  /** Applies the sidebar's width, which may have been set before. */
   override setPosition(position: Position, container?: HTMLElement | string): void {
     super.setPosition(position, container)
     this._onMapResize()

@@ -9,7 +9,7 @@ import Widget from './Widget'
 
 const manager = WidgetManager.getInstance()
 let sidebar: Widget
-/** Where the map's leading edge was put, one after the other. */
+/** The positions that the map's leading edge was given, in order. */
 let edges: unknown[] = []
 topic.subscribe('changeMapPosition', ({ left }) => edges.push(left))
 
@@ -22,7 +22,7 @@ afterEach(() => {
 
 const panel = { uri: 'themes/TabTheme/panels/TabPanel/Panel' }
 
-/** Widgets "w0", "w1" ... that are called "Widget 0", "Widget 1" ... */
+/** Widgets with the IDs "w0", "w1" ... and the labels "Widget 0", "Widget 1" ... */
 const poolOf = (count: number, more: Record<number, Partial<WidgetElement>> = {}): ConfigElement[] =>
   Array.from({ length: count }, (_, i) =>
     trialWidget(`w${i}`, { index: i, label: `Widget ${i}`, panel, ...more[i] }),
@@ -64,7 +64,7 @@ const entry = (name: string) =>
   [...sidebar.domNode.querySelectorAll<HTMLElement>('.other-group')].find(
     (node) => node.textContent === name,
   )!
-/** The names of the widgets that are to be seen in the sidebar. */
+/** The names of the widgets that are visible in the sidebar. */
 const seen = () =>
   [...sidebar.domNode.querySelectorAll<HTMLElement>('.tab-widget-frame:has(.kesto-widget)')]
     .filter((frame) => frame.checkVisibility())
@@ -77,7 +77,7 @@ it.each([
   [6, [1, 5], ['Widget 0', 'Widget 1', 'Widget 2', 'Widget 3', 'more'], 'Widget 1'],
   [7, [4, 5], ['Widget 0', 'Widget 1', 'Widget 2', 'Widget 3', 'more'], 'Widget 5'],
 ])(
-  'has tabs for %i elements, and opens the last of those that open at the start',
+  'the sidebar has tabs for %i elements, and opens the last one that opens at the start, preferably one with a tab',
   async (count, starts, tabs, open) => {
     await show(poolOf(count, Object.fromEntries(starts.map((i) => [i, { openAtStart: true }]))))
     expect([...sidebar.titleListNode.children].map((node) => (node as HTMLElement).title)).toEqual(tabs)
@@ -87,7 +87,7 @@ it.each([
   },
 )
 
-it('says where its edge is, closes its panel when it folds and opens it again', async () => {
+it("folding the sidebar closes its panel and moves the map's edge, and unfolding it undoes both", async () => {
   await show(poolOf(3))
   title('Widget 1').click()
   await expect.poll(seen).toEqual(['Widget 1'])
@@ -98,22 +98,22 @@ it('says where its edge is, closes its panel when it folds and opens it again', 
   resize()
   await expect.poll(() => stateOf('w1')).toBe('opened')
   expect(seen()).toEqual(['Widget 1'])
-  // As those do who know its parts.
+  // Some widgets call these methods directly.
   sidebar._resizeToMin()
   expect(sidebar.windowState).toBe('minimized')
   sidebar._resizeToMax()
   expect(sidebar.windowState).toBe('normal')
-  // As a table does that wants the place on a phone.
+  // As when a table needs the room on a phone.
   await expect.poll(() => stateOf('w1')).toBe('opened')
   void sidebar.panelManager.closePanel('w1_panel')
   await expect.poll(() => sidebar.windowState).toBe('minimized')
-  // As a tool does that let the map be seen for a while.
+  // As when a tool comes back after it has shown the map for a while.
   void sidebar.panelManager.openPanel('w1_panel')
   expect([sidebar.windowState, sidebar.getOpenedIds()]).toEqual(['normal', ['w1']])
   await expect.poll(seen).toEqual(['Widget 1'])
 })
 
-it('shows only what was chosen last, and nothing once it is folded', async () => {
+it('the sidebar shows only the last selected element, and nothing once it is folded', async () => {
   await show(poolOf(3))
   title('Widget 0').click()
   title('Widget 1').click()
@@ -128,7 +128,7 @@ it('shows only what was chosen last, and nothing once it is folded', async () =>
   expect([stateOf('w1'), stateOf('w2'), sidebar.getOpenedIds()]).toEqual(['closed', 'closed', []])
 })
 
-it('opens a widget without a panel on the map, and keeps it there beside the others', async () => {
+it('a widget without a panel opens on the map, and stays open while the sidebar shows others', async () => {
   await show(poolOf(3, { 1: { inPanel: false } }))
   title('Widget 0').click()
   await expect.poll(seen).toEqual(['Widget 0'])
@@ -147,7 +147,7 @@ it('opens a widget without a panel on the map, and keeps it there beside the oth
 })
 
 it.each(['ltr', 'rtl'] as const)(
-  'offers the other elements in a list that slides over the tabs (%s)',
+  'elements without a tab are in a list that slides over the tabs (%s)',
   async (direction) => {
     setDirection(direction)
     await show(poolOf(6), { groups: [group] })
@@ -165,7 +165,7 @@ it.each(['ltr', 'rtl'] as const)(
       'Widget 5',
       'Talk',
     ])
-    // The edge of the contents is still there, and leads back to them.
+    // A click on the edge of the contents, which is still visible, leads back to them.
     sidebar.domNode.click()
     await expect.poll(() => list.hidden).toBe(true)
     expect([sidebar.getSelectedIndex(), seen()]).toEqual([2, ['Widget 2']])
@@ -188,11 +188,11 @@ it.each(['ltr', 'rtl'] as const)(
   },
 )
 
-it.each(['w2', 'w5'])('lets another widget open %s by name, whatever the sidebar shows', async (id) => {
+it.each(['w2', 'w5'])('another widget can open %s by its ID, whatever the sidebar shows', async (id) => {
   await show(poolOf(6, { 1: { inPanel: false } }))
   title('Widget 1').click()
   await expect.poll(() => stateOf('w1')).toBe('opened')
-  // In the order in which the widgets that plan for incidents do it.
+  // The incident planning widgets call these methods in this order.
   sidebar._hideOffPanelWidgets()
   let chosen = 0
   for (const [index, { config, flag }] of sidebar.tabs.entries()) {
@@ -213,7 +213,7 @@ it.each(['w2', 'w5'])('lets another widget open %s by name, whatever the sidebar
   expect([sidebar.windowState, stateOf('w1'), stateOf(id)]).toEqual(['normal', 'closed', 'opened'])
 })
 
-it('comes back with what was open', async () => {
+it('a new sidebar reopens what was open', async () => {
   const pool = poolOf(7, { 6: { inPanel: false } })
   await show(pool)
   sidebar.setOpenedIds(['w6', 'w5'])
@@ -230,7 +230,7 @@ it('comes back with what was open', async () => {
   expect([sidebar.moreTabOpened, manager.getWidgetById('w0')]).toEqual([false, undefined])
 })
 
-it('comes up from below on an upright phone, and lies beside the map on one that was turned', async () => {
+it('the sidebar comes up from below on an upright phone, and is beside the map on a rotated one', async () => {
   appInfo.isRunInMobile = true
   await show(poolOf(2), { width: 390, height: 780 })
   expect([edges.at(-1), sidebar.domNode.offsetHeight]).toEqual([48, 736])
@@ -242,7 +242,7 @@ it('comes up from below on an upright phone, and lies beside the map on one that
   Object.assign(document.getElementById(kestoConfig.layoutId)!.style, { width: '780px', height: '390px' })
   window.dispatchEvent(new Event('resize'))
   expect([edges.at(-1), sidebar.domNode.offsetWidth, sidebar.domNode.offsetTop]).toEqual([351, 351, 44])
-  // As a page is that is enlarged four times.
+  // The size of a page that is zoomed to 400%.
   Object.assign(document.getElementById(kestoConfig.layoutId)!.style, { width: '320px', height: '256px' })
   window.dispatchEvent(new Event('resize'))
   expect(sidebar.domNode.offsetWidth).toBe(280)

@@ -15,7 +15,7 @@ import type texts from './nls/strings.json'
 import template from './template'
 import './css/style.css'
 
-/** Stands for the elements that have no tab of their own. */
+/** Represents the elements that have no tab of their own. */
 interface MoreElement {
   id: string
   label: string
@@ -35,21 +35,21 @@ interface Tab {
 
 const mostTabs = 5
 
-/** Between the sidebar and what it opens on the map, in pixels. */
+/** The distance between the sidebar and widgets that it opens on the map, in pixels. */
 const gap = 10
 
-/** Opens the pool's elements beside the map, each in a tab. Folded, it is a strip of their icons. */
+/** Opens the pool's elements in tabs beside the map. When folded, it is a strip of their icons. */
 export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>) {
   static override baseClass = 'kesto-widget-sidebar-controller kesto-main-background'
   static override templateString = template
 
   tabs: Tab[] = []
   moreTab = false
-  /** Whether the list of the elements without a tab is out. */
+  /** Whether the list of the elements without a tab is open. */
   moreTabOpened = false
-  /** The tab whose element fills the sidebar; none while one of the list does. */
+  /** The tab whose element fills the sidebar, unless that element is from the list. */
   currentTab?: Tab
-  /** What was last chosen from the list. */
+  /** The element last selected from the list. */
   currentOtherGroup?: ConfigElement
   minWidth = 48
   animTime = 250
@@ -63,7 +63,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   otherGroupNode = this.attached('otherGroupNode')
   doResizeNode = this.attached('doResizeNode')
   private mapMover = new MapMover(this.map?.root)
-  /** One element at a time is open in the sidebar, and beside it one that has no panel. */
+  /** One element at a time is open in the sidebar, and one without a panel on the map. */
   private inside = new PoolOpener(this)
   private outside = new PoolOpener(this)
 
@@ -71,7 +71,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     super.postCreate()
     this.own(this.outside.on('change', () => this.showSelection()))
     this.own(this.inside.on('close', () => queueMicrotask(() => this.foldIfEmpty())))
-    // Or didn't, which the user has been told.
+    // This event also fires if the element couldn't be opened. The user has seen an error then.
     this.own(this.inside.on('open', () => this.foldIfEmpty()))
     this.own(this.inside.on('back', (element) => this.showAgain(element)))
     this.own(navigateWithArrows(this.minStateNode, '.title-node', alongColumn))
@@ -82,7 +82,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
       const isFolded = this.windowState === 'minimized'
       this.widgetManager.changeWindowStateTo(this, isFolded ? 'normal' : 'minimized')
     })
-    // Beside the list, the edge of the contents is still to be seen; they take no clicks themselves.
+    // A click on the edge of the contents, visible beside the list, closes the list. The contents themselves are inert.
     this.listen(this.domNode, 'click', ({ target }) => {
       if (this.moreTabOpened && target === this.domNode) this.leaveOtherGroups()
     })
@@ -94,7 +94,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   override startup(): void {
     super.startup()
     const id = this.createTabs()
-    // Unfolded, the sidebar would be empty.
+    // Without any panel, the unfolded sidebar would be empty.
     this.doResizeNode.hidden = this.firstWithPanel < 0
     this.resize()
     this.setOpenedIds([id])
@@ -102,7 +102,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
 
   // Tabs
 
-  /** Gives the id of the element that opens at the start. */
+  /** Returns the ID of the element that opens at the start. */
   createTabs(): string {
     const others = this.getAllConfigs().filter(hasContent)
     this.moreTab = others.length > mostTabs
@@ -147,7 +147,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     return this.tabs.find(({ config }) => ('flag' in config ? config.groups : [config]).some(isOrHas(id)))
   }
 
-  /** Where the panel of an element stands. */
+  /** The node that contains an element's panel. */
   getPaneOf(id: string): HTMLElement | undefined {
     return this.tabOf(id)?.contentPane
   }
@@ -168,13 +168,13 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.selectTab(index)
   }
 
-  /** What opens on the map leaves the contents of the sidebar as they are. */
+  /** An element that opens on the map doesn't replace the contents of the sidebar. */
   selectTab(index: number): void {
     const tab = this.tabs[index]
     if (!tab) return
     if ('flag' in tab.config) {
       this.mark(tab)
-      // What is open stays so until something else is chosen: who only looks loses nothing.
+      // The open element stays until another one is selected, so that looking at the list loses nothing.
       this.showMoreTabContent(tab.config.groups)
     } else if (isOffPanel(tab.config)) this.showGroupContent(tab.config, tab)
     else {
@@ -224,7 +224,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     if (this.inside.openedId !== element.id) this.inside.openInstead(element)
   }
 
-  /** What nobody sees can't be used, and keeps the map's clicks from everybody else. */
+  /** Shows an element that reopened by itself. While hidden, it couldn't be used, but would keep the map's clicks. */
   private showAgain(element: ConfigElement): void {
     const tab = this.tabOf(element.id)!
     this.currentTab = tab.flag ? undefined : tab
@@ -233,7 +233,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this._resizeToMax()
   }
 
-  /** What fills the sidebar, or does so again once it is unfolded. */
+  /** The element that fills the sidebar, or will again when it is unfolded. */
   private get contents(): ConfigElement | undefined {
     return this.currentTab ? (this.currentTab.config as ConfigElement) : this.currentOtherGroup
   }
@@ -250,7 +250,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     widget.setPosition(this._getOffPanelPosition(widget.id, this.widgetManager.getWidgetMarginBox(widget)))
   }
 
-  /** On the map beside the icon, as far as the map's height lets it. */
+  /** On the map beside the icon, as far as the map's height allows. */
   _getOffPanelPosition(id: string, { h }: { h: number }): Position {
     const map = document.getElementById(kestoConfig.mapId)!.getBoundingClientRect()
     const icon = this.minStateNode.children[this.tabs.indexOf(this.tabOf(id)!)]!.getBoundingClientRect()
@@ -337,7 +337,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.showGroupContent(element, this.tabs[index]!)
   }
 
-  /** Puts the list away without a choice. */
+  /** Closes the list without selecting anything. */
   private leaveOtherGroups(): void {
     if (this.contents) this._hideOtherGroupPane()
     else this.widgetManager.minimizeWidget(this)
@@ -354,12 +354,12 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     })
   }
 
-  /** What the list covers can't be reached with the keyboard, either. */
+  /** The keyboard can't reach what the list covers, either. */
   private letListOut(isOut: boolean): void {
     this.moreTabOpened = this.maxStateNode.inert = this.doResizeNode.inert = isOut
   }
 
-  /** Moves contents and list to so many pixels from the sidebar's leading edge. */
+  /** Slides the contents and the list to these distances from the sidebar's leading edge, in pixels. */
   private slideTo(contents: number, list: number): Promise<unknown> {
     const side = isRTL ? -1 : 1
     const moves = [
@@ -369,9 +369,9 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     return Promise.all(moves.map(({ finished }) => finished))
   }
 
-  // Two widths
+  // Folding and unfolding
 
-  /** Of the unfolded sidebar. On a page that is enlarged very much, it leaves but a strip of the map. */
+  /** The width of the unfolded sidebar. If the page is zoomed in very far, only a strip of the map remains. */
   getWidth(): number {
     const { clientWidth } = document.getElementById(kestoConfig.layoutId)!
     const width = Math.min(380, Math.max(280, Math.round(clientWidth * 0.45)))
@@ -382,7 +382,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this._resizeToMin()
   }
 
-  /** Unfolded, it always shows something. */
+  /** An unfolded sidebar always shows something. */
   override onNormalize(): void {
     this._resizeToMax()
     if (!this.contents) this.selectTab(this.firstWithPanel)
@@ -392,7 +392,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     return this.tabs.findIndex(({ config }) => !('flag' in config) && !isOffPanel(config))
   }
 
-  /** Another widget may close the panel, to show something in its place. */
+  /** Another widget may have closed the panel to show something in its place. */
   private foldIfEmpty(): void {
     const isEmpty = this.windowState !== 'minimized' && !this.inside.openedId
     if (isEmpty && !this.destroyed) this.widgetManager.minimizeWidget(this)
@@ -417,7 +417,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     if (contents) this.showGroupContent(contents, this.tabOf(contents.id)!)
   }
 
-  /** The map ends where the sidebar begins. On an upright phone it comes up from below, over the map. */
+  /** The map begins where the sidebar ends. On an upright phone, the sidebar comes up from below, over the map. */
   override resize(): void {
     if (!this.started) return
     const isFolded = this.windowState === 'minimized'

@@ -1,4 +1,4 @@
-/** A strip of icons; or tabs and what is in them; and over both, from the side, the list of all that has no tab. */
+/** A strip of icons; or tabs with their contents, and a list of elements without a tab that slides over them. */
 export default `
 <aside>
   <div class="min-state" role="toolbar" aria-label="\${label}" data-attach-point="minStateNode"></div>

@@ -11,7 +11,7 @@ const template = `
   <button type="button" class="bar" data-attach-point="barNode"></button>
 </section>`
 
-/** Stands at the page's leading edge; on a phone it takes most of the width, and the map the rest. */
+/** A panel at the page's leading edge. On a phone, it takes most of the width, and the map the rest. */
 export default class LDockablePanel extends DockedPanel {
   maxWidth = toWidth(this.position)
 
@@ -30,7 +30,7 @@ export default class LDockablePanel extends DockedPanel {
     if (this.started) this.resize()
   }
 
-  /** Width and place follow from the panel's state alone, however often a phone is turned. */
+  /** Width and position depend only on the panel's state, no matter how often a phone is rotated. */
   override resize(): void {
     const most = appInfo.isRunInMobile ? 0.8 * this.layout.clientWidth : this.maxWidth
     const width = Math.min(this.maxWidth, most)

@@ -2,7 +2,7 @@ import type { ConfigElement } from 'kesto/AppConfig'
 import PoolHeader, { type IconNode } from 'themes/shared/header/PoolHeader'
 import PopupTileNodes from './PopupTileNodes'
 
-/** The same header, whose icons and tiles don't tell the names of their widgets. */
+/** Like `PoolHeader`, but its icons and tiles don't have the names of their widgets. */
 export default class Widget extends PoolHeader {
   protected override getMoreConfig(): ConfigElement {
     return { label: this.nls.more } as ConfigElement

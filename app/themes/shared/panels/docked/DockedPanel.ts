@@ -10,7 +10,7 @@ import besideMap from './besideMap'
 
 export type Edge = 'left' | 'right' | 'top' | 'bottom'
 
-/** Stands at an edge of the page, slides out of view by its bar, and has the map make room for it. */
+/** A panel at an edge of the page. The map makes room for it, and a bar slides it out of view. */
 export default abstract class DockedPanel extends BaseWidgetPanel {
   protected barNode = this.attached('barNode')
   private mapMover = new MapMover(this.map?.root)
@@ -19,7 +19,7 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
     super(options, parts)
     this.domNode.ariaLabel = this.label ?? ''
     this.listen(this.barNode, 'click', () => this._onBarClick())
-    // Another layout, such as a phone's, has put the map back to its own place.
+    // A new layout, such as that for phones, has reset the map's position.
     this.own(
       topic.subscribe('appConfigChanged', (_config: LiveAppConfig, reason: string) => {
         if (reason === 'layoutChange' && this.state !== 'closed') this.makeRoom()
@@ -33,7 +33,7 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
 
   abstract _onBarClick(): void
 
-  /** Tells the map where its edge is. */
+  /** Moves the map's edge to that of the panel. */
   protected abstract makeRoom(): void
 
   override onClose(): void {
@@ -45,12 +45,12 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
     super.setPosition(besideMap(position))
   }
 
-  /** There is no title bar that would. */
+  /** Without a title bar, the panel has to show the name of a single widget, too. */
   protected override get tellsNames(): boolean {
     return true
   }
 
-  /** Puts the panel on the page; what has slid out of it can't be reached with the keyboard. */
+  /** Positions the panel. The keyboard can't reach its contents while they are out of view. */
   protected dock(position: Position): void {
     layOut(this, this.layout, { ...this.position, ...position })
     const isOut = this.windowState === 'minimized'
@@ -59,11 +59,11 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
     this.barNode.ariaExpanded = String(!isOut)
     nameButton(this.barNode, isOut ? 'unfold' : 'fold')
     for (const part of this.domNode.children) if (part !== this.barNode) (part as HTMLElement).inert = isOut
-    // On a phone it covers the map: who draws there has to put it aside.
+    // On a phone, the panel covers the map, so users fold it to draw there. Its tools have to stay active then.
     this.letToolsRest(this.domNode, isOut && !appInfo.isRunInMobile)
   }
 
-  /** A tool that can't be seen leaves the map's clicks to others. */
+  /** Suspends hidden tools, so that others get the map's clicks. */
   protected letToolsRest(part: HTMLElement, isHidden: boolean): void {
     if (this.map) pauseTools(this.map, part, isHidden)
   }

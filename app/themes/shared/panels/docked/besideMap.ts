@@ -1,8 +1,8 @@
 import type { Position } from 'kesto/AppConfig'
 
 /**
- * What pushes the map aside can't stand in it and move along: a place that is measured from the map's top and
- * bottom, as the same place on the page.
+ * Converts a position relative to the map's top and bottom to one on the page. A panel that pushes the map aside can't
+ * be inside the map, or it would move along.
  */
 export default function besideMap(position: Position): Position {
   if (position.relativeTo !== 'map') return position

@@ -23,26 +23,26 @@ const template = `
   <div class="kesto-panel-content" data-attach-point="containerNode"></div>
 </section>`
 
-/** For how long after a drag a click is its end, not a wish to unfold the panel. */
+/** For this many milliseconds after a drag, a click belongs to the drag and doesn't unfold the panel. */
 const afterDrag = 100
 
 export interface FloatingPanelParts {
   baseClass: string
-  /** What it has, and what it can't be made smaller than, where its position names no size. */
+  /** The panel's default and smallest size, unless its position specifies one. */
   size: Size
-  /** The side of what is left of it when it is folded. */
+  /** The width and height of the icon that it folds to. */
   foldedSize: number
 }
 
 /**
- * Floats over the map. On a desktop the user moves it by its title and resizes it by its corner; on a phone it
- * stands where the theme says. It folds to its icon. `position` is always its place on a desktop.
+ * Floats over the map, and folds to its icon. On a desktop, the user can move it by its title and resize it by its
+ * corner. On a phone, the theme positions it. `position` is always the one on a desktop.
  */
 export default abstract class FloatingPanel extends MovablePanel {
   _originalBox: Size
-  /** While the user drags it, and for a moment after. */
+  /** Whether the user is dragging it, or just was. */
   moving = false
-  /** Whether it leaves the map to others while it is folded on a phone; else its tool is in use there. */
+  /** Whether its tools are suspended while it is folded on a phone. Otherwise, the user has folded it to use them. */
   protected isAside = false
   #isOnPhone = appInfo.isRunInMobile
   #foldedSize: number
@@ -72,7 +72,7 @@ export default abstract class FloatingPanel extends MovablePanel {
     })
   }
 
-  /** Where it stands on a phone, in its container's pixels. */
+  /** The panel's position on a phone, in pixels within its container. */
   protected abstract placeOnPhone(room: Size): Position
 
   protected override get handle(): HTMLElement | undefined {
@@ -105,7 +105,9 @@ export default abstract class FloatingPanel extends MovablePanel {
     this.resize()
   }
 
-  /** With a box, takes what it names; else comes back into view after the page or the map changed its size. */
+  /**
+   * Applies the given parts of a box. Without one, moves the panel back into view after the page or map was resized.
+   */
   override resize(box?: Partial<Box>): void {
     if (box) this.take(box)
     const { isRunInMobile } = appInfo
@@ -135,7 +137,7 @@ export default abstract class FloatingPanel extends MovablePanel {
       this.domNode.style.setProperty('--open-width', `${this.domNode.offsetWidth}px`)
       this.domNode.style.setProperty('--open-height', `${this.domNode.offsetHeight}px`)
     }
-    // A tool that can't be seen leaves the map's clicks to others; on a phone, who draws has to fold it.
+    // A folded panel leaves the map's clicks to other tools. On a phone, though, users have to fold it to draw.
     const isAtRest = isFolded && (this.isAside || !appInfo.isRunInMobile)
     if (this.map) pauseTools(this.map, this.domNode, isAtRest)
     this.makeMoveable()
@@ -157,18 +159,18 @@ export default abstract class FloatingPanel extends MovablePanel {
     return { ...place, left: place.left + room.l, top: place.top + room.t }
   }
 
-  /** Where the icon comes to stand that is left of it. */
+  /** Where the icon appears when the panel is folded. */
   protected get foldedCorner(): { l: number; t: number } {
     return this.box
   }
 
-  /** Once it is folded it stays where it is, or was dragged to. */
+  /** A folded panel stays where it is, or where it was dragged to. */
   private placeFolded(): Position {
     const { l, t } = this.domNode.offsetWidth > this.#foldedSize ? this.foldedCorner : this.box
     return this.within({ l: Math.max(0, l), t, w: this.#foldedSize, h: this.#foldedSize })
   }
 
-  /** As it stands on the page; `l` is measured from the side where reading begins. */
+  /** The panel's current box. `l` is measured from the leading side. */
   private get box(): Box {
     const { offsetLeft, offsetTop: t, offsetWidth: w, offsetHeight: h } = this.domNode
     return { l: isRTL ? containerOf(this.position).clientWidth - offsetLeft - w : offsetLeft, t, w, h }
@@ -204,7 +206,7 @@ export default abstract class FloatingPanel extends MovablePanel {
     this.change()
   }
 
-  /** Takes the place of its new state at once, and shows the way there. */
+  /** Applies the position of the new state at once, and animates the change. */
   private change(): void {
     const { offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
     this.resize()
@@ -235,7 +237,7 @@ export default abstract class FloatingPanel extends MovablePanel {
     super.onMoveStop()
     setTimeout(() => (this.moving = false), afterDrag)
     const { l, t, w } = this.box
-    // On a phone only the folded one is moved, which says nothing about a desktop.
+    // On a phone, only the folded panel can be moved, which doesn't affect its position on a desktop.
     if (!appInfo.isRunInMobile) this.position = { ...this.position, left: l, top: t }
     this.beyond = Math.max(0, l + w - containerOf(this.position).clientWidth)
     this.arrange()

@@ -10,7 +10,9 @@ import { foldable, template } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
 import './css/style.css'
 
-/** Pixels in which a widget and its title can be used, such as a line of pictures with their names. */
+/**
+ * The smallest usable height of a widget with its title, in pixels. It fits a row of images with names, for example.
+ */
 const [least, leastOnPhone] = [160, 240]
 
 /** Floats over the map, folds to its title bar, and shows the widgets of a group one above the other. */
@@ -51,7 +53,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
 
   override setPosition(...place: Parameters<BaseWidgetPanel['setPosition']>): void {
     super.setPosition(...place)
-    // The record alone doesn't say how an open panel stands.
+    // The position of an open panel also depends on its state.
     if (this.started) this.resize()
   }
 
@@ -63,15 +65,15 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     super.resize()
   }
 
-  /** The unfolded frames share what the titles of the folded ones leave of the height. */
+  /** Divides the height that the titles of folded frames leave among the unfolded frames. */
   _setFrameSize(height = this.containerNode.clientHeight): void {
-    // Nothing of them is to be seen.
+    // The frames are hidden.
     if (this.windowState === 'minimized') return
     const frames = this.foldableFrames
     const title = frames[0]?.titleHeight ?? 0
     const unfolded = frames.filter((frame) => !frame.folded).length
     const share = (height - (frames.length - unfolded) * title) / unfolded
-    // Many widgets on a small page: then the panel scrolls.
+    // If many widgets don't fit on a small page, the panel scrolls.
     const usable = appInfo.isRunInMobile ? leastOnPhone : least
     for (const frame of frames) {
       settle(frame.domNode)
@@ -82,11 +84,11 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
 
   // States
 
-  /** Comes back with its widgets in it and in the size that the page has by now. */
+  /** When the panel reopens, its widgets reopen, too, and it adapts to the page's current size. */
   override setState(state: LifeState): void {
     const isBack = this.started && this.state === 'closed' && state !== 'closed'
     super.setState(state)
-    // A turn later it is shown and has a size.
+    // The panel isn't visible yet, so it has no size.
     if (isBack) queueMicrotask(() => this.comeBack())
   }
 
@@ -104,7 +106,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     if (this.maxNode) nameButton(this.maxNode, isMaximized ? 'restore' : 'maximize')
   }
 
-  /** Comes back unfolded. */
+  /** The panel reopens unfolded. */
   override onClose(): void {
     super.onClose()
     if (this.windowState === 'minimized') this.setWindowState('normal')
@@ -156,7 +158,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     return new FoldableWidgetFrame(options)
   }
 
-  /** One frame always stays open. */
+  /** The last unfolded frame can't be folded. */
   private onFrameFolded(): void {
     const frames = this.foldableFrames
     const heights = frames.map((frame) => frame.domNode.offsetHeight)

@@ -14,7 +14,7 @@ export const template = `
 // biome-ignore lint/suspicious/noExplicitAny: a class is extended whatever it is made with
 type Class<T> = new (...options: any[]) => T
 
-/** Gives a control that stands in the template above a title that folds it. */
+/** Adds a title that folds the control. The control has to use the template above. */
 export function foldable<T extends Class<Control>>(Base: T) {
   return class extends Base {
     declare width?: string
@@ -35,7 +35,7 @@ export function foldable<T extends Class<Control>>(Base: T) {
       this.showFolded()
     }
 
-    /** Whether a click may fold or unfold. */
+    /** Whether a click folds or unfolds the control. */
     get foldEnable(): boolean {
       return this.#foldEnable
     }
@@ -71,7 +71,7 @@ export function foldable<T extends Class<Control>>(Base: T) {
       this.showFolded()
     }
 
-    /** The buttons read from the title's end in the order in which they were added. */
+    /** Adds a button to the title. The first one is closest to the end of the line. */
     protected addTitleButton(className: string, action: () => void): HTMLButtonElement {
       const button = make('button', className, { type: 'button' })
       this.titleLabelNode.after(button)
@@ -88,11 +88,11 @@ export function foldable<T extends Class<Control>>(Base: T) {
       this.onFoldStateChanged()
     }
 
-    /** For whoever arranges things around it. */
+    /** Owners replace this to adjust the layout around the control. */
     onFoldStateChanged(): void {}
 
     protected showFolded(): void {
-      // What is folded away can't be reached with the keyboard, either.
+      // The keyboard can't reach folded contents, either.
       this.containerNode.inert = this.folded
       const { foldableNode: button } = this
       if (!button) return

@@ -8,7 +8,7 @@ interface Options {
   widgetManager: WidgetManager
 }
 
-/** One of several widgets in a panel; folded away, it is minimized. */
+/** Frames one of several widgets in a panel. Folding it minimizes the widget. */
 export default class FoldableWidgetFrame extends foldable(BaseWidgetFrame) {
   declare widgetManager: WidgetManager
   override titleHeight = appInfo.isRunInMobile ? 40 : 30
