@@ -4,7 +4,7 @@ import { inPage, openApplication } from './openPage'
 
 const application = inject('application')
 
-/** As if it lay in the built application, which others list meanwhile. */
+/** Serves a widget as if it were in the built application. Other tests list the widgets there, so don't add it. */
 function widgetOf(files: Record<string, string>) {
   const icon = 'images/icon.png'
   const all = {
@@ -22,7 +22,7 @@ const manifest = {
   properties: { hasLocale: false, hasUIFile: false, hasConfig: false, hasSettingPage: false },
 }
 
-test('a widget folder copied into the built application runs there, on the same classes', async () => {
+test("a widget folder copied into the built application runs there, and shares the application's classes", async () => {
   const files = widgetOf({
     'manifest.json': JSON.stringify(manifest),
     'css/style.css': '.outside { color: rgb(1, 2, 3) }',
@@ -58,13 +58,13 @@ test('a widget folder copied into the built application runs there, on the same 
   const widget = page.locator('.outside')
   await expect.poll(() => widget.textContent()).toBe('Hello from outside, true')
   expect(await widget.evaluate((element) => getComputedStyle(element).color)).toBe('rgb(1, 2, 3)')
-  // A published module brings its style sheet along.
+  // A published module loads its style sheet, too.
   const sheets = () => page.evaluate(() => [...document.styleSheets].map(({ href }) => href).join())
   await expect.poll(sheets).toContain('LayerSwipe')
   expect(errors).toEqual([])
 })
 
-test('a widget with a template of its own hears of clicks, and the tool before it, too', async () => {
+test('a click activates a widget with its own template, and deactivates the one before', async () => {
   const files = widgetOf({
     'manifest.json': JSON.stringify({ ...manifest, properties: { ...manifest.properties, hasStyle: false } }),
     'Widget.js': `
@@ -115,7 +115,7 @@ test('a widget that calls its default settings `usual` keeps them', async () => 
   expect(errors).toEqual([])
 })
 
-test('a widget from outside finds and shows places with the same pieces as ours', async () => {
+test("a widget from outside can use the application's controls to find and show places", async () => {
   const properties = { ...manifest.properties, hasStyle: false }
   const files = widgetOf({
     'manifest.json': JSON.stringify({ ...manifest, properties }),
@@ -167,7 +167,7 @@ test('a widget from outside finds and shows places with the same pieces as ours'
   expect(errors).toEqual([])
 })
 
-test('a widget takes from its edited configuration file what the application leaves out', async () => {
+test('a widget reads settings that the application leaves out from its own configuration file, even if that was edited', async () => {
   const path = 'configs/neighbourhood.json'
   const config = JSON.parse(readFileSync(`${application}/${path}`, 'utf8'))
   const { maxBufferDistance: _, ...rest } = config.widgetPool.widgets[0].config

@@ -5,21 +5,21 @@ import { expect, test } from 'vitest'
 
 const root = fileURLToPath(new URL('../', import.meta.url))
 const imported = /(?:\bfrom|\bimport\(?)\s*'([^']+)'/g
-/** Each may use what stands before it; themes and widgets also their own folder. */
+/** Each folder may import from those before it. Themes and widgets may also import from their own folder. */
 const order = ['libs', 'toolkit', 'corvane', 'kesto', 'themes', 'widgets']
 
-test('a folder imports only what it may know, whatever way the path takes', () => {
+test('folders import only from folders that they may depend on, whatever the form of the path', () => {
   const wrong = importsIn('app').filter(([file, path]) => !mayImport(file.split('/'), path.split('/')))
   expect(wrong).toEqual([])
 })
 
-test('page and services share the rules and nothing else, and these know neither', () => {
+test('the page and the services share only the rules, which import from neither', () => {
   expect(importsIn('app').filter(([, path]) => path.startsWith('../services/'))).toEqual([])
   expect(importsIn('services').filter(([, path]) => path.startsWith('../app/'))).toEqual([])
   expect(importsIn('rules').filter(([, path]) => !existsSync(`${root}rules/${path}.ts`))).toEqual([])
 })
 
-/** What the sources in a folder import, by paths from there. */
+/** Everything that the source files of a folder import, as paths relative to the folder. */
 function importsIn(house: string): [file: string, path: string][] {
   const files = readdirSync(root + house, { recursive: true, encoding: 'utf8' }).map((file) =>
     file.replaceAll('\\', '/'),
@@ -33,7 +33,7 @@ function importsIn(house: string): [file: string, path: string][] {
 }
 
 function mayImport([house = '', room]: string[], [target = '', part, ...inside]: string[]): boolean {
-  // The front is for widgets from outside: here each takes the small module that has it.
+  // `kesto/utils` is only for widgets from outside. Our own code imports each function from its own module.
   if (target === 'kesto' && part === 'utils' && !inside.length) return false
   if (!order.includes(house) || !order.includes(target)) return true
   if (!['themes', 'widgets'].includes(target)) return order.indexOf(target) <= order.indexOf(house)

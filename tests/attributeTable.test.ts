@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
 
-test('from the layer list to a table: sorted, without a column, with marked rows and their comments, as a file', async () => {
+test('an attribute table opens from the layer list, sorts, hides a column, selects and exports rows, and shows related records', async () => {
   const { page, errors } = await openApplication('?itemid=demonstration')
   await page.getByRole('button', { name: 'Layer List', exact: true }).click()
   await page.getByRole('button', { name: 'Citizen Requests', exact: true }).click()
@@ -40,12 +40,12 @@ test('from the layer list to a table: sorted, without a column, with marked rows
   expect(errors).toEqual([])
 })
 
-test('on a phone the table comes into view in the place of the layer list that it was asked from', async () => {
+test('on a phone, the attribute table replaces the layer list that it was opened from', async () => {
   const { page, errors } = await openApplication('?itemid=monuments', phone)
   await page.getByRole('button', { name: 'Layer List', exact: true }).tap()
   await page.getByRole('button', { name: 'Monuments', exact: true }).tap()
   await page.getByRole('menuitem', { name: 'Open Attribute Table' }).tap()
-  // Playwright taps what nothing else covers.
+  // Playwright only taps what nothing else covers.
   await page.getByRole('gridcell', { name: 'Prairie House' }).first().tap()
   await page.getByText('1 selected').waitFor()
   expect(errors).toEqual([])

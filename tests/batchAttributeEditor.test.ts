@@ -13,7 +13,7 @@ const countOf = async (where: string) => {
   const query = new URLSearchParams({ where, returnCountOnly: 'true', f: 'json' })
   return ((await (await fetch(`${lamps}?${query}`)).json()) as { count: number }).count
 }
-/** Watts that none has yet, in a second try either. */
+/** A power in watts that no lamp has yet, not even from an earlier run. */
 async function newPower(): Promise<number> {
   let watts = 55
   while (await countOf(`WATTS = ${watts}`)) watts++
@@ -23,7 +23,7 @@ async function newPower(): Promise<number> {
 const lights = { led: 'LED', sodium: 'Sodium vapor', halide: 'Metal halide' }
 const rounds = { north: 'North', south: 'South', centre: 'Center' }
 
-/** The codes and names that not all have yet, two at least. */
+/** The codes and names that some lamps don't have yet. There are at least two. */
 async function newChoices(field: string, names: Record<string, string>) {
   const counts = await Promise.all(Object.keys(names).map((code) => countOf(`${field} = '${code}'`)))
   const choices = Object.entries(names).filter((_, index) => counts[index]! < 744)
@@ -35,7 +35,7 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const dismiss = (page: Page, hasText: string) =>
   page.getByRole('alertdialog').filter({ hasText }).getByRole('button').click()
 
-/** Draws around the whole town. */
+/** Selects the whole town by drawing a rectangle around it. */
 async function select(page: Page, { right = 900, bottom = 700 } = {}) {
   await page.getByRole('button', { name: 'Extent' }).click()
   await page.mouse.move(60, 120)
@@ -46,7 +46,7 @@ async function select(page: Page, { right = 900, bottom = 700 } = {}) {
 
 const address = '?config=configs/editing.json'
 
-/** With the whole town on the map. */
+/** Opens the widget with the whole town on the map. */
 async function begin(page: Page): Promise<Page> {
   await stopDrawing(page)
   await button(page, 'Batch Attribute Editor').click()
@@ -58,12 +58,12 @@ async function begin(page: Page): Promise<Page> {
 const openNext = inTurn()
 const open = async () => {
   const { page } = await openNext(config)
-  // What the test before has put in the way of requests; while anything is, those that hang never get through.
+  // Remove what the previous test did to requests. Otherwise, those that hang would never finish.
   await page.unrouteAll()
   return begin(page)
 }
 
-test('one value for all lamps of the town, although the line drops in the middle of it', async () => {
+test('one value is saved for all lamps of the town, even if the connection drops in between', async () => {
   const watts = await newPower()
   const page = await open()
   await select(page)
@@ -93,13 +93,13 @@ test('one value for all lamps of the town, although the line drops in the middle
   await page.getByText('744 of 744 saved.').waitFor()
   expect(await countOf(`WATTS = ${watts}`)).toBe(744)
   expect(sent.map(({ length }) => length)).toEqual([300, 300, 300, 144])
-  // What others have changed meanwhile isn't written over.
+  // Only the new value is sent, so changes that others have made in the meantime aren't overwritten.
   expect(sent[0]![0]).toEqual({ attributes: { OBJECTID: expect.any(Number), WATTS: watts } })
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
   expect(await asksToLeave(page)).toBe(false)
 })
 
-test('counts only what the service took, and names the rest', async () => {
+test('only features that the service has accepted count as saved, and the others are reported', async () => {
   const page = await begin((await openApplication(address, phone)).page)
   await select(page, { right: 380, bottom: 380 })
   const [[, refused], [light, name]] = await newChoices('LIGHT', lights)
@@ -119,7 +119,7 @@ test('counts only what the service took, and names the rest', async () => {
   await page.getByText('3 not saved in “Street Lamps”. It is taken.').waitFor()
   await page.getByText('741 of 744 saved.').waitFor()
   await page.unroute('**/applyEdits')
-  // Another value takes the place of what waits.
+  // A new value replaces the one that is waiting to be saved.
   await button(page, 'Discard').waitFor()
   await select(page, { right: 380, bottom: 380 })
   await page.getByLabel('Light').selectOption(name)
@@ -129,7 +129,7 @@ test('counts only what the service took, and names the rest', async () => {
   expect(await countOf(`LIGHT = '${light}'`)).toBe(744)
 })
 
-test('what was entered and taken out again empties nothing without a question', async () => {
+test('a field that was filled out and cleared again deletes no values without a question', async () => {
   const page = await open()
   await select(page)
   const [power, date] = ['Power (W)', 'Checked on'].map((name) => page.getByRole('textbox', { name }))
@@ -138,7 +138,7 @@ test('what was entered and taken out again empties nothing without a question', 
   await power!.fill('400')
   await date!.fill('2026-05-05')
   await date!.fill('')
-  // The button stays below the pointer, whatever is told beside it.
+  // The button stays below the pointer when a message appears beside it.
   await button(page, 'Save').click({ delay: 200 })
   const question = page.getByRole('alertdialog')
   await question.getByText('Changes to save: Power (W), Checked on (cleared)').waitFor()
@@ -153,7 +153,7 @@ test('what was entered and taken out again empties nothing without a question', 
   expect([await countOf(`WATTS = ${watts}`), await countOf('CHECKED IS NOT NULL')]).toEqual([744, dates])
 })
 
-test('a filter narrows what is selected, keeps what was entered, and goes with the widget', async () => {
+test('a filter narrows the selection, keeps what was entered, and ends when the widget closes', async () => {
   const page = await open()
   const expression = () => inPage(page, "return _viewerMap.getLayer('lamps').getDefinitionExpression()")
   await inPage(page, "_viewerMap.getLayer('lamps').setDefinitionExpression('OBJECTID < 9 OR OBJECTID > 700')")
@@ -173,7 +173,7 @@ test('a filter narrows what is selected, keeps what was entered, and goes with t
   expect(await inPage(page, "return _viewerMap.getLayer('lamps').getSelectedFeatures().length")).toBe(0)
 })
 
-test('who closes the widget during a save learns what failed, and can try again', async () => {
+test('if the widget is closed during a save that fails, the user is told and can try again', async () => {
   const page = await open()
   await select(page)
   const [[round, name]] = await newChoices('ROUND', rounds)
@@ -192,7 +192,7 @@ test('who closes the widget during a save learns what failed, and can try again'
   await expect.poll(() => countOf(`ROUND = '${round}'`)).toBe(744)
 })
 
-test('the next page goes on with the rest when a phone drops this one', async () => {
+test('if a phone drops the page during a save, the next page saves the rest', async () => {
   const { page } = await openApplication(address)
   await begin(page)
   await select(page)
@@ -207,7 +207,7 @@ test('the next page goes on with the rest when a phone drops this one', async ()
   await expect.poll(() => countOf(`WATTS = ${watts}`)).toBe(744)
 })
 
-test('says what fails in whatever way, and gets it done in the end', async () => {
+test('the widget reports every kind of failure, and succeeds in the end', async () => {
   const page = await open()
   await page.clock.install()
   const again = button(page, 'Try again')
@@ -220,7 +220,7 @@ test('says what fails in whatever way, and gets it done in the end', async () =>
       await clear()
     }
   }
-  // The last question is answered once the line is back.
+  // The last query succeeds once the connection is back.
   await tryAll(/FeatureServer\/2\/query/, () => select(page))
   await page.getByText('744 selected.').waitFor()
   const [[round, name]] = await newChoices('ROUND', rounds)

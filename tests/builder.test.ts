@@ -15,7 +15,7 @@ const config = {
 
 const openNext = inTurn('builder/#tools', { reducedMotion: 'reduce' }, openFile)
 
-test('the builder changes the running application, and keeps what was changed', async () => {
+test('the builder changes the running application, and saves the changes', async () => {
   const { page, errors } = await openNext(config)
   const application = page.frameLocator('#application')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').click()
@@ -24,11 +24,11 @@ test('the builder changes the running application, and keeps what was changed', 
   await page.click('#widgets li:has-text("Demo") .settings')
   const field = application.locator('.kesto-widget-demo-setting input')
   await field.fill('<b>mine</b>')
-  // The browser asks, and is told no.
+  // The browser asks whether to close the dialog, and the test declines.
   await field.press('Escape')
   expect(await field.inputValue()).toBe('<b>mine</b>')
   await application.locator('.kesto-popup .kesto-btn:visible >> text=OK').click()
-  // The panel was open, so it is open again, with the new configuration.
+  // The panel was open, so it opens again with the new configuration.
   await application.locator('text=This is configurable..[<b>mine</b>]').waitFor()
 
   await page.click('nav >> text=Look')
@@ -51,7 +51,7 @@ test('the builder changes the running application, and keeps what was changed', 
 
   const saved = await save(page)
   expect(saved.theme.styles[0]).toBe('red')
-  // What is configured opens on any computer, and so does what is saved.
+  // The original configuration works on any computer, and so does the saved one.
   expect([saved.portalUrl, saved.map.portalUrl, saved.geometryService]).toEqual([
     '/portal',
     undefined,
@@ -67,7 +67,7 @@ test('the builder changes the running application, and keeps what was changed', 
   await frameWithMap(page, 'preview')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').waitFor()
 
-  // Free places are seen in the builder only, with their numbers; the next widget takes the first.
+  // Only the builder shows free places, with their numbers. The next widget takes the first one.
   await page.click('#preview')
   await frameWithMap(page, 'config')
   const places = application.locator('.kesto-widget-placeholder')
@@ -76,7 +76,7 @@ test('the builder changes the running application, and keeps what was changed', 
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Simple"]').waitFor()
   await expect.poll(() => places.count()).toBe(9)
 
-  // Whoever tries another theme comes back to the former one as it was.
+  // When the user tries another theme and comes back, the first one looks as before.
   await page.click('nav >> text=Look')
   const theme = await page.inputValue('#theme')
   for (const name of ['LaunchpadTheme', theme]) {
@@ -84,7 +84,7 @@ test('the builder changes the running application, and keeps what was changed', 
     await expect.poll(async () => (await titleColour()) === '#e83428').toBe(name === theme)
   }
   await page.click('nav >> text=Tools')
-  // A page that is left while it reads its files says so.
+  // A page that is closed while it loads files reports an error.
   expect(errors.filter((text) => !text.startsWith('TypeError: Failed to fetch'))).toEqual([])
 })
 
@@ -108,7 +108,7 @@ test('a group on the map has a panel for as long as one of its widgets is shown'
   await expect.poll(() => shown.count()).toBe(1)
 })
 
-test('settings stay as they were confirmed, also under another theme', async () => {
+test('confirmed settings are kept, even with another theme', async () => {
   const { page, errors } = await openNext({
     ...config,
     theme: { name: 'FoldableTheme' },
@@ -124,11 +124,11 @@ test('settings stay as they were confirmed, also under another theme', async () 
     },
   })
   const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
-  /** What is ticked once the boxes were clicked. */
+  /** Clicks boxes on a settings page, closes it, and returns the labels of the boxes that were checked then. */
   const edit = async (widget: string, button: 'OK' | 'Cancel', ...boxes: string[]) => {
     await page.locator(`#widgets li:has-text("${widget}") .settings`).click()
     await dialog.waitFor()
-    // Another theme or the preview would take away what somebody is setting.
+    // The panel is inert, because another theme or the preview would discard what the user enters.
     await expect.poll(() => page.locator('#panel[inert]').count()).toBe(1)
     for (const box of boxes) await dialog.getByText(box, { exact: true }).click()
     const ticked = await dialog.locator('.kesto-checkbox:has([aria-checked=true])').allInnerTexts()
@@ -156,14 +156,14 @@ test('settings stay as they were confirmed, also under another theme', async () 
   const other = await edit('Layer List', 'OK', 'Zoom To')
   await useTheme('FoldableTheme')
   await isShown('.icon-node[title="Layer List"]')
-  // The author's groups stand in the list, whatever panel the theme has for them.
+  // The author's groups are in the list, whatever panel the theme uses for them.
   await page.getByRole('button', { name: 'Move Both up' }).waitFor()
   expect(await edit('Layer List', 'Cancel')).toEqual(other)
   expect(other).not.toEqual(ticked)
   expect(errors).toEqual([])
 })
 
-test('logo and links of the header are set, and a tool added by mistake goes again', async () => {
+test("the builder sets the header's logo and links, and removes a tool that was added by mistake", async () => {
   const { page } = await openNext({
     ...town,
     map: mapBelowHeader,
@@ -188,7 +188,7 @@ test('logo and links of the header are set, and a tool added by mistake goes aga
     await add(name)
     await icon(name).waitFor()
   }
-  // Neither lies under the other.
+  // Neither icon covers the other.
   for (const name of ['Simple', 'Summary']) await icon(name).click({ trial: true })
   await page.getByRole('button', { name: 'Remove Summary' }).click()
   await icon('Summary').waitFor({ state: 'detached' })
@@ -204,7 +204,7 @@ test('logo and links of the header are set, and a tool added by mistake goes aga
   expect(uris).toEqual([headerOf('FoldableTheme').uri, 'widgets/samplewidgets/Simple/Widget'])
 })
 
-test('what is saved in the portal stays open, also after a reload, and is one item', async () => {
+test('an application that is saved in the portal stays open, even after a reload, and is only one item', async () => {
   const { page, errors } = await openApplication('builder/?appid=mapping-application')
   const application = page.frameLocator('#application')
   await application.locator('.kesto-widget-zoomslider').waitFor()
@@ -219,7 +219,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(title)
   await page.route('**/addItem', (route) => route.fetch().then(() => route.abort()))
   const [signIn] = await Promise.all([page.waitForEvent('popup'), page.click('#copy')])
-  // Nobody has to stop working meanwhile.
+  // The user can keep working in the meantime.
   const later = `${title}, signed in`
   await fill('#title', later)
   await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(later)
@@ -227,7 +227,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await signIn.fill('[name=username]', username)
   await signIn.fill('[name=password]', password)
   await signIn.press('[name=password]', 'Enter')
-  // The portal has it, and saving once more makes no second one.
+  // The portal has already saved it, and saving again doesn't create another item.
   await page.getByText('can’t be reached').waitFor()
   await page.unroute('**/addItem')
   await page.click('#copy')
@@ -236,7 +236,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   const nameOf = () => new URL(page.url()).searchParams.get('appid')!
   const id = nameOf()
   expect(id).not.toBe('mapping-application')
-  // Also at the steps that were taken before: a reload there would open the other one.
+  // Earlier entries in the history are updated, too. Otherwise, a reload there would open the old application.
   await page.goBack()
   await expect.poll(nameOf).toBe(id)
   expect(new URL(page.url()).hash).toBe('')
@@ -251,14 +251,14 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await page.reload()
   await frameWithMap(page, 'config')
   expect(await page.inputValue('#subtitle')).toBe('Of our own')
-  // What only its owner may see is listed, since the portal knows who comes.
+  // The list includes items that only their owner can see, because the portal knows the user.
   const own = page.locator('#source option', { hasText: title })
   await expect
     .poll(() => own.evaluateAll((all) => all.map((option) => (option as HTMLOptionElement).value)))
     .toEqual([`appid=${id}`])
   expect(await page.isVisible('#sign-in')).toBe(false)
 
-  // What another window has stored there meanwhile goes only if somebody wants it.
+  // If another window has saved something there in the meantime, the user is asked before it is overwritten.
   const token = await tokenOf(username, password)
   const item = `${inject('services')}/portal/sharing/rest/content`
   const text = JSON.stringify({ ...config, title: 'Of another window' })
@@ -276,7 +276,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await page.click('#publish')
   await isSaved.waitFor()
 
-  // The preview is another page, and its user the same.
+  // The preview is another page, but has the same user.
   await page.click('#preview')
   const preview = await frameWithMap(page, 'preview')
   const known = await preview.evaluate(
@@ -284,7 +284,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   )
   expect(known).toBe(username)
 
-  // Nor does the portal's page ask again who somebody is.
+  // The portal's page doesn't ask the user to sign in again, either.
   const about = await page.request.get(`${inject('services')}/portal/home/item.html?id=${id}`)
   const [, link] = /href="([^"]+panelview[^"]+)"/.exec(await about.text())!
   await page.goto(inject('services') + link)
@@ -300,7 +300,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   expect(errors).toEqual(expected.map((text) => expect.stringContaining(text)))
 })
 
-test('the files beside the application open by name, and a tool has the name that its author gives it', async () => {
+test("files in the application's folder open by name, and the author can rename a tool", async () => {
   const { page } = await openApplication('builder/#tools')
   await frameWithMap(page, 'config')
   await page.selectOption('#source', 'cities')
@@ -320,11 +320,11 @@ test('the files beside the application open by name, and a tool has the name tha
   }
   expect(await rename('Legend', 'What it means')).toBe('What it means')
   await application.locator('[title="What it means"]').first().waitFor()
-  // Its own name is the reader's language's business.
+  // The widget's own name depends on the user's language, so it isn't saved.
   expect(await rename('What it means', '')).toBe(undefined)
 })
 
-test('of two applications the one chosen last opens, and is what will be saved before it runs', async () => {
+test('if two applications are selected, the last one opens, and is the one to save even before it runs', async () => {
   const { page, errors } = await openApplication('builder/')
   await frameWithMap(page, 'config')
   let answer = () => {}
@@ -345,10 +345,10 @@ test('of two applications the one chosen last opens, and is what will be saved b
   expect([opened(), errors]).toEqual(['configs/control.json', []])
 })
 
-test('an application that starts waits for nobody’s former wishes, and what is typed meanwhile waits for it', async () => {
+test("a new application doesn't wait for changes of the old one, and gets what the user types while it loads", async () => {
   const { page } = await openApplication('builder/?config=configs/city.json')
   await frameWithMap(page, 'config')
-  // A theme that never comes.
+  // This theme never loads.
   await page.route('**/themes/BillboardTheme/**', () => {})
   await page.click('nav >> text=Look')
   await page.selectOption('#theme', 'BillboardTheme')
@@ -377,7 +377,7 @@ test('an application that starts waits for nobody’s former wishes, and what is
   })
 })
 
-test('a file of what the portal has isn’t the portal’s copy: who leaves is asked', async () => {
+test("saving a portal item as a file doesn't update the item, so the browser asks before it leaves the page", async () => {
   const { page } = await openApplication('builder/?appid=mapping-application')
   await frameWithMap(page, 'config')
   await page.fill('#title', 'In a file')
@@ -392,8 +392,8 @@ test('a file of what the portal has isn’t the portal’s copy: who leaves is a
   await expect.poll(() => asked).toEqual(['beforeunload'])
 })
 
-test('changes are made one after the other, however slow the answers, and saving waits for them', async () => {
-  // The first answer is for the application; the list of tools waits for its own as long as it takes.
+test('changes are made one after the other, however slow the responses, and saving waits for them', async () => {
+  // The first response is for the application. The list of tools waits for its own, however long that takes.
   const delays = [0, 5500]
   const { page, errors } = await openApplication('builder/?config=configs/city.json#tools', {
     reducedMotion: 'reduce',
@@ -428,7 +428,7 @@ test('changes are made one after the other, however slow the answers, and saving
   }: typeof after): { id: string; config?: object; visible?: false }[] =>
     widgets.sort((a: { index: number }, b: { index: number }) => a.index - b.index)
   const expected = menuOf(before).map((tool) => (tool.id === 'legend' ? { ...tool, visible: false } : tool))
-  // Two had the same place.
+  // Two tools had the same index.
   const place = expected.findIndex(({ id }) => id === 'nearby')
   expected.splice(place - 1, 0, ...expected.splice(place, 1))
   const settingsOf = ({ id, config, visible }: (typeof expected)[0]) => ({ id, config, visible })
@@ -436,7 +436,7 @@ test('changes are made one after the other, however slow the answers, and saving
   expect(menuOf(after).at(-1)).toMatchObject({ uri: 'widgets/Bookmark/Widget' })
   expect(errors).toEqual([])
 
-  // Nor may the page be left before a change has arrived.
+  // The browser also asks before it leaves the page while a change is pending.
   const asked: string[] = []
   page.once('dialog', (dialog) => {
     asked.push(dialog.type())
@@ -448,7 +448,7 @@ test('changes are made one after the other, however slow the answers, and saving
   await expect.poll(() => asked).toEqual(['beforeunload'])
 })
 
-test('what an author keeps in this browser goes only for other settings, and only if they want it', async () => {
+test('what an author has stored in this browser is only deleted for new settings, and only after a question', async () => {
   const { page } = await openNext({
     ...config,
     widgetOnScreen: { widgets: [{ uri: 'widgets/Bookmark/Widget' }] },
@@ -480,7 +480,7 @@ test('what an author keeps in this browser goes only for other settings, and onl
   expect([asked, await kept()]).toEqual([['confirm', 'confirm'], {}])
 })
 
-/** Where a page refuses what its widget begins with, since something has to be chosen first. */
+/** Settings for widgets whose settings pages don't accept the defaults, because something has to be selected first. */
 const chosen: Record<string, object> = {
   'widgets/BatchAttributeEditor/Widget': {
     updateLayers: [{ id: 'requests', name: 'Citizen Requests' }],
@@ -508,7 +508,7 @@ const chosen: Record<string, object> = {
   },
 }
 
-/** Made for layers that the map has lost. */
+/** Settings for layers that the map no longer has. */
 const lost: Record<string, object> = {
   'widgets/ImageMeasurement/Widget': {
     ImageMeasurement: { layerTitle: 'Lost', displayOperations: ['corvaneMensurationPoint'] },
@@ -531,7 +531,7 @@ const lost: Record<string, object> = {
   'widgets/Swipe/Widget': { style: 'scope', layer: 'lost' },
 }
 
-test('every settings page gives back what it was shown, and whatever else is stored', async () => {
+test("every settings page returns what it was given, including settings that it doesn't know", async () => {
   const read = async (path: string) => (await fetch(`${inject('services')}/${path}`)).json()
   const uris: string[] = await read('builder/widgets.json')
   const planning = await read('configs/planning.json')
@@ -553,7 +553,7 @@ test('every settings page gives back what it was shown, and whatever else is sto
     widgetPool: { widgets: await Promise.all(widgets) },
   })
   await stopDrawing(await frameWithMap(page))
-  // An update meanwhile replaces the files with lasting names: those of another version would do harm here.
+  // An update of the application replaces files that keep their names. Loading the new ones here would cause errors.
   const replaced = ({ pathname }: URL) => /^\/(corvane|kesto|themes|toolkit)\/.*\.js$/.test(pathname)
   await page.route(replaced, (route) => route.abort())
   const buttons = page.locator('#widgets .settings')
@@ -568,13 +568,13 @@ test('every settings page gives back what it was shown, and whatever else is sto
   expect(confirmed).toHaveLength(uris.length + 1)
   for (const [uri, config] of Object.entries(lost))
     expect(confirmed.find((widget) => widget.uri === uri)?.config).toMatchObject(config)
-  // What Draw stores is its page's three keys, by agreement.
+  // Draw stores only the three settings of its page, by agreement.
   for (const { uri, config } of confirmed)
     if (uri !== 'widgets/Draw/Widget') expect(config).toMatchObject({ theirs: { kept: 1 } })
   expect(await confirmAll()).toEqual(confirmed)
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])
 
-  // A theme without a menu has places for some; the others are no less there, and can be put on the map.
+  // A theme without a menu only has places for some tools. The others are kept, and can be added to the map.
   await page.click('nav >> text=Look')
   await page.selectOption('#theme', 'BillboardTheme')
   await page.click('nav >> text=Tools')
@@ -587,7 +587,7 @@ test('every settings page gives back what it was shown, and whatever else is sto
   await page.unroute(replaced)
 }, 180_000)
 
-test('nothing is dropped unasked, and a file that can’t be read tells its line', async () => {
+test('nothing is discarded without a question, and an error in a file is reported with its line', async () => {
   const { page } = await openApplication('builder/', { config })
   await frameWithMap(page, 'config')
   const asked: string[] = []
@@ -617,7 +617,7 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
   await page.reload()
   expect(asked).toHaveLength(2)
 
-  // Nor does the preview take away what somebody has drawn on the map.
+  // The preview doesn't discard what the user has drawn on the map without a question, either.
   const editing = await frameWithMap(page, 'config')
   await editing.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
   await page.click('#preview')
@@ -626,7 +626,7 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
 })
 
 test.each(['error', 'silence'] as const)(
-  'the builder opens under its own policy, also when the portal’s search ends in %s',
+  "the builder opens under its own content security policy, even if the portal's search ends in %s",
   async (failure) => {
     const search = '**/sharing/rest/search?**'
     const { page, errors } = await openApplication('builder/', {
@@ -639,7 +639,7 @@ test.each(['error', 'silence'] as const)(
     if (failure === 'error') await maps.getByText('The maps in the portal couldn’t be listed.').waitFor()
     expect(await page.locator('#map option').count()).toBe(1)
     await page.unroute(search)
-    // Some portals answer fewer at once than they are asked for.
+    // Some portals return fewer items at a time than requested.
     await page.route(search, (route) =>
       route.continue({ url: route.request().url().replace('num=100', 'num=2') }),
     )
@@ -650,7 +650,7 @@ test.each(['error', 'silence'] as const)(
   },
 )
 
-test('in a narrow window nothing moves to the places that a phone has', async () => {
+test("in a narrow window, tools don't move to the positions for phones", async () => {
   const { page } = await openApplication('builder/#tools', {
     config: {
       ...config,
@@ -664,7 +664,7 @@ test('in a narrow window nothing moves to the places that a phone has', async ()
   expect((await save(page)).widgetOnScreen.widgets).toEqual([{ ...demo, visible: false }, other])
 })
 
-test('what fails in the application’s own start is said there, with another try', async () => {
+test("if the application can't start, it says so in its frame, with a button to try again", async () => {
   const portal = '**/portals/self?**'
   const { page } = await openApplication('builder/', { config, fails: [portal, 'broken'] })
   await page.locator('#stage').getByText("can't be reached").waitFor()

@@ -1,14 +1,14 @@
 import type { Frame, Page } from 'playwright-core'
 import { expect } from 'vitest'
 
-/** The framed application in one of its modes, once its map is there. */
+/** Returns the application's frame in the given mode, once its map has loaded. */
 export async function frameWithMap(page: Page, mode: 'config' | 'preview' = 'config'): Promise<Frame> {
   const frame = () => page.frame({ url: new RegExp(`mode=${mode}`) })
   await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
   return frame()!
 }
 
-/** Has an open builder go on with another application, as from a file of the author's; what was changed may go. */
+/** Opens another application in an open builder, as if from the author's file. Discards changes. */
 export async function openFile(page: Page, config: object): Promise<void> {
   const former = page.frame({ url: /mode=/ })!
   const accept = (dialog: { accept(): Promise<void> }) => void dialog.accept()
@@ -22,7 +22,7 @@ export async function openFile(page: Page, config: object): Promise<void> {
   page.off('dialog', accept)
 }
 
-/** Opens the settings page that a button of the list leads to, and confirms it as it is. */
+/** Opens the settings page that a button in the list leads to, and confirms it without changes. */
 export async function confirmSettings(page: Page, key: string): Promise<void> {
   const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
   await page.click(`[data-key="${key}"]`)
@@ -32,7 +32,7 @@ export async function confirmSettings(page: Page, key: string): Promise<void> {
   await dialog.waitFor({ state: 'detached' })
 }
 
-/** What the author gets as a file. */
+/** Downloads the configuration as the author would. */
 export async function save(page: Page) {
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
   const text = await (await download.createReadStream()).toArray()

@@ -9,14 +9,14 @@ interface Element {
   config?: Record<string, unknown>
 }
 
-/** How an example configures a widget. */
+/** The settings of a widget in an example application. */
 function configOf(name: string, example: string): Element['config'] {
   const file = readFileSync(new URL(`../app/configs/${example}.json`, import.meta.url), 'utf8')
   const { widgetPool } = JSON.parse(file) as { widgetPool: { widgets: Element[] } }
   return widgetPool.widgets.find(({ uri }) => uri === `widgets/${name}/Widget`)!.config
 }
 
-/** Of one that takes points; the example draws areas. */
+/** Settings for a task that takes points. The example draws areas. */
 function geoprocessing(): Element['config'] {
   const config = configOf('Geoprocessing', 'planning') as { inputParams: { defaultValue: object }[] }
   Object.assign(config.inputParams[0]!.defaultValue, { geometryType: 'corvaneGeometryPoint' })
@@ -26,8 +26,8 @@ function geoprocessing(): Element['config'] {
 const finds = "widget.finder.emit = (type) => type === 'place' && count()"
 
 /**
- * The tools that use clicks on the map: what somebody presses in each to take it, and what it does with a click. That is
- * only counted: nothing is looked up, and no form opens in the way of the next click.
+ * The tools that use clicks on the map: what to press to activate each one, and code that counts what it does with a
+ * click. That code replaces the action, so that nothing is queried, and no form covers the next click.
  */
 const tools: Record<string, { config?: Element['config']; press: string; does: string }> = {
   Coordinate: { press: '.coordinate-locate', does: "widget.selectedItem && instead(widget, 'show')" },
@@ -44,7 +44,7 @@ const tools: Record<string, { config?: Element['config']; press: string; does: s
     press: '.corvaneActivateButton',
     does: "instead(widget._directionsControl, 'addStop')",
   },
-  // A layer that comes late has the widget make another editor.
+  // If a layer finishes loading late, the widget creates a new editor, so the prototype is changed.
   Edit: {
     press: '.templatePicker',
     does: "instead(Object.getPrototypeOf(widget.editor), '_updateSelection')",
@@ -91,7 +91,7 @@ const tools: Record<string, { config?: Element['config']; press: string; does: s
 }
 const names = Object.keys(tools)
 
-/** All of them at once: one on the map itself, each of the others in a panel of its own. */
+/** All tools at once: the first one on the map itself, and the others in separate panels. */
 function sideBySide(theme: string, panel: string) {
   const element = (name: string) => ({
     id: name,
@@ -123,7 +123,7 @@ function sideBySide(theme: string, panel: string) {
   }
 }
 
-/** The map, with pictures of the ground to measure in. */
+/** The map with aerial imagery, which one tool measures in. */
 async function mapWithPictures(): Promise<Record<string, string>> {
   const path = (id: string) => `portal/sharing/rest/content/items/${id}/data`
   const read = async (id: string) => (await fetch(`${inject('services')}/${path(id)}?f=json`)).json()
@@ -133,7 +133,7 @@ async function mapWithPictures(): Promise<Record<string, string>> {
   return { [`${path('data-review')}*`]: JSON.stringify(map) }
 }
 
-/** Puts the tools within reach of the test, and has what they do counted. */
+/** Waits until the tools are ready, and counts what they do. */
 const prepare = (page: Page, wanted = names) =>
   inPage(
     page,
@@ -162,7 +162,7 @@ const prepare = (page: Page, wanted = names) =>
     }`,
   )
 
-/** What presses as somebody who wants the tool would, or with `isWanted` false no longer wants it. */
+/** Code that presses a tool's button to activate it, or to deactivate it if `isWanted` is false. */
 const pressing = (name: string, isWanted = true) =>
   `const { default: WidgetManager } = await import('kesto/WidgetManager')
   const { domNode } = WidgetManager.getInstance().getWidgetById('${name}')
@@ -174,9 +174,9 @@ const press = (page: Page, name: string, isWanted?: boolean) => inPage(page, pre
 
 let turn = 0
 
-/** Clicks somewhere on the map, once something has run in the page, and tells what that did. */
+/** Runs code in the page, clicks on the map, and returns which tools responded. */
 async function click(page: Page, first = ''): Promise<string> {
-  // Nobody waits for a second click.
+  // Report clicks at once, without waiting for a second one.
   await inPage(page, `${first}\ndone.length = 0; _viewerMap.navigationManager.setImmediateClick(true)`)
   turn++
   await page.mouse.click(700 + ((97 * turn) % 700), 200 + ((61 * turn) % 400))
@@ -187,7 +187,7 @@ test.each([
   ['floating', 'LaunchpadTheme', 'LaunchpadPanel'],
   ['docked', 'ZavazidOduTheme', 'LDockablePanel'],
 ])(
-  'in %s panels, a click on the map does one thing: that of the tool taken last',
+  'in %s panels, only the tool that was activated last responds to a click on the map',
   async (_, theme, panel) => {
     const config = sideBySide(theme, panel)
     const files = await mapWithPictures()
@@ -209,7 +209,7 @@ test.each([
         await take(one)
       }
     }
-    // Whoever reads a coordinate in between goes on with the tool before.
+    // If the user reads a coordinate in between, the tool before it gets the clicks back.
     for (const name of names.slice(1)) {
       await press(page, name)
       await press(page, 'Coordinate')
@@ -224,7 +224,7 @@ test.each([
   180_000,
 )
 
-test('a tool that loads slowly leaves the clicks to the one that was taken meanwhile, and has them next', async () => {
+test('a tool that loads slowly leaves the clicks to one that was activated in the meantime, and gets them next', async () => {
   const { widgetOnScreen, ...config } = sideBySide('FoldableTheme', 'DockablePanel')
   const [, coordinate] = widgetOnScreen.widgets
   const nearMe = { id: 'NearMe', uri: 'widgets/NearMe/Widget', config: tools['NearMe']!.config }
@@ -252,7 +252,7 @@ test('a tool that loads slowly leaves the clicks to the one that was taken meanw
 test.each([
   ['FoldableTheme', 'DockablePanel', ['Next', 'Previous', 'Collapse', 'Expand']],
   ['LaunchpadTheme', 'LaunchpadPanel', ['Collapse', 'Measurement']],
-])('a tool of %s that went out of sight has no clicks until it is seen again', async (theme, name, ways) => {
+])('a tool of %s gets no clicks while it is out of sight', async (theme, name, ways) => {
   const { widgetOnScreen, ...config } = sideBySide(theme, name)
   const group = widgetOnScreen.groups.find(({ label }) => label === 'Measurement')!
   const panel = {
@@ -275,7 +275,7 @@ test.each([
   expect(done).toEqual(['Measurement', ...ways.map((_, turn) => (turn % 2 ? 'Measurement' : 'pop-up'))])
 })
 
-test('on a phone, a tool keeps the taps that was folded to use it, not one that made room for another', async () => {
+test('on a phone, a folded tool gets the taps only if the user folded it, not if it made room for another one', async () => {
   const { widgetOnScreen, ...config } = sideBySide('DartTheme', 'DartPanel')
   const tools = widgetOnScreen.groups.filter(({ label }) => ['Draw', 'NearMe', 'Edit'].includes(label))
   const legend = {
@@ -299,7 +299,7 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
     return inPage(page, "return done.join(' and ') || 'nothing'")
   }
   const folded = (name: string) => page.locator('.minimized').getByRole('button', { name })
-  // Only one of them is open from the start.
+  // Only one of the tools is open at the start.
   await pressIfThere(folded('Draw'))
   await press(page, 'NearMe')
   await press(page, 'Draw')
@@ -320,17 +320,17 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
   await folded('NearMe').tap()
   await page.locator('.dart-panel:not(.minimized) .min-btn:visible').tap()
   expect(await tap()).toBe('NearMe')
-  // Nothing in the editor has to be pressed first.
+  // In the editor, no button has to be pressed first.
   await folded('Edit').tap()
   expect(await tap()).toBe('Edit')
-  // Whoever was at the legend beside it still is.
+  // If the user last used the legend beside the editor, the editor doesn't get the taps.
   await page.locator('#beside').tap()
   await page.locator('.dart-panel:not(.minimized) .min-btn:visible').tap()
   await folded('Edit').tap()
   expect(await tap()).toBe('nothing')
 })
 
-test('the map answers clicks while its tools are still on their way', async () => {
+test('the map responds to clicks while its tools are still loading', async () => {
   const held: Route[] = []
   const { page } = await openApplication('', {
     config: { ...town, widgetOnScreen: { widgets: [{ id: 'late', uri: 'widgets/Scalebar/Widget' }] } },

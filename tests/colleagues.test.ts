@@ -14,7 +14,7 @@ import {
 
 const address = '?config=configs/editing.json'
 const furniture = '/server/rest/services/PublicSpace/FeatureServer/1'
-/** Notes who made each. */
+/** This layer stores who created each feature. */
 const requests = '/demo/server/rest/services/OwnRequests/FeatureServer/0'
 
 interface Feature {
@@ -24,7 +24,7 @@ interface Feature {
 
 let spots = 0
 
-/** Where nothing is but what a test puts there. */
+/** A location with no features except those that the test adds. */
 const emptySpot = (): [number, number] => [-96.1 - 0.01 * ++spots, 40.3 + (Date.now() % 100_000) * 1e-6]
 
 async function ask<T>(layer: string, operation: string, parameters: Record<string, string>): Promise<T> {
@@ -45,7 +45,7 @@ async function storedAt(layer: string, [x, y]: [number, number]): Promise<Featur
   return features
 }
 
-/** The editor, with the spot in the middle of the map. */
+/** Opens the editor with the location at the center of the map. */
 async function begin(page: Page, spot: [number, number]): Promise<void> {
   await stopDrawing(page)
   await page.waitForFunction('_viewerMap.getLayer("requests")?.loaded')
@@ -59,7 +59,7 @@ async function middleOf(page: Page): Promise<[number, number]> {
   return [x + width / 2, y + height / 2]
 }
 
-test('two people at one record never replace a word or a shape of the other without a question', async () => {
+test("two users who edit the same record never overwrite each other's text or shape without a question", async () => {
   const spot = emptySpot()
   const [x, y] = spot
   const bench = { geometry: { x, y, spatialReference: { wkid: 4326 } }, attributes: { KIND: 1, MODEL: 1 } }
@@ -97,7 +97,7 @@ test('two people at one record never replace a word or a shape of the other with
   await ann.getByText(/in the meantime: Remark \(Road closed\)/).waitFor()
   await ann.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(remark).toBe('All clear')
-  // What stood there before is what comes back.
+  // Undo restores the value that was there before, even if it was someone else's.
   await ann.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(remark).toBe('Road closed')
 
@@ -118,7 +118,7 @@ test('two people at one record never replace a word or a shape of the other with
   await bob.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(place).toBeLessThan(before - 10)
 
-  // Of what somebody has deleted nothing can be undone, but all that was done before.
+  // Edits of a feature that someone has deleted can't be undone, but they don't block earlier ones.
   const { attributes } = await stored()
   await ask(furniture, 'applyEdits', { deletes: String(attributes['OBJECTID']) })
   const undo = bob.getByRole('button', { name: 'Undo' })
@@ -130,7 +130,7 @@ test('two people at one record never replace a word or a shape of the other with
   await expect.poll(() => undo.isDisabled()).toBe(true)
 })
 
-test('what waits for reception is saved under the name of whoever made it, whoever comes between', async () => {
+test('edits that wait for a connection are saved under the name of the user who made them, whoever signs in between', async () => {
   const spot = emptySpot()
   const { page: first } = await openApplication(address)
   const context = first.context()
@@ -142,7 +142,7 @@ test('what waits for reception is saved under the name of whoever made it, whoev
     ])
   const notices = (page: Page) => page.locator('.corvaneMapNotices')
   const signOut = "const { default: id } = await import('corvane/IdentityManager'); id.destroyCredentials()"
-  // From then on it has what that needs.
+  // Signing out once loads what the page needs to do it offline.
   await inPage(first, signOut)
   await signIn(first)
   await begin(first, spot)
@@ -189,7 +189,7 @@ test('what waits for reception is saved under the name of whoever made it, whoev
   await expect.poll(() => notices(next).count()).toBe(0)
 })
 
-test('whoever comes next at the same computer has a page of their own, and nothing of the other’s', async () => {
+test('the next user at the same computer gets a page of their own, with nothing from the previous user', async () => {
   const spot = emptySpot()
   const [x, y] = spot
   const bench = {
@@ -237,7 +237,7 @@ test('whoever comes next at the same computer has a page of their own, and nothi
   await write('Gas, 40 people evacuated')
   await expect.poll(remark).toBe('Gas, 40 people evacuated')
 
-  // The session ends while something is typed, and the first one signs in.
+  // The session ends while the user types, and the first user signs in.
   await context.clearCookies()
   const tokens = await inPage<string[]>(
     page,
@@ -261,7 +261,7 @@ test('whoever comes next at the same computer has a page of their own, and nothi
   expect([await remark(), questions]).toEqual(['Gas, 40 people evacuated', []])
 })
 
-test('signing out changes who works at that page, and nothing else', async () => {
+test('signing out changes the user of that page, and nothing else', async () => {
   const { page } = await openApplication('?marker=-96.7;40.8;;Meet&level=14')
   const other = await page.context().newPage()
   await other.goto(page.url())
@@ -293,8 +293,8 @@ test('signing out changes who works at that page, and nothing else', async () =>
   await Promise.all([page.waitForEvent('load'), account.getByText('Sign out').click()])
   await page.locator('.signin-section').getByText('Sign In').waitFor()
 
-  // Many sign out and close the window at once, however long the portal takes to hear of it. What an author has open
-  // stays as it is, and whoever saves it next is asked who they are.
+  // Many users sign out and close the window at once, however long the portal takes to respond. An open builder stays
+  // as it is, and asks who the user is before it saves again.
   const status = async () => {
     const { request } = page.context()
     return (await request.get(`${inject('services')}/portal/home/user.html`, { maxRedirects: 0 })).status()
@@ -314,7 +314,7 @@ test('signing out changes who works at that page, and nothing else', async () =>
   await builder.locator('#sign-in').waitFor()
 })
 
-test('whoever may not see the map is asked at the next try who they are', async () => {
+test('users who may not see the map can try again with another account', async () => {
   const serve = async (page: Page) => {
     page.once('popup', (popup) => answerPortal(popup, 'viewer'))
     await page.route('**/content/items/where-people-live?*', (route) => {
@@ -329,7 +329,7 @@ test('whoever may not see the map is asked at the next try who they are', async 
   await popup.getByText('Use another account').waitFor()
 })
 
-test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {
+test('edits for a service that is down when the next page opens are saved as soon as their layer has loaded', async () => {
   const spot = emptySpot()
   const { page } = await openApplication(address)
   const context = page.context()
@@ -347,7 +347,7 @@ test('work for a service that is down when the next page opens is saved as soon 
   await expect.poll(async () => (await storedAt(requests, spot)).length).toBe(1)
 })
 
-test('what was typed on a page that crashed is offered as it last stood, and stored only by a word', async () => {
+test('text typed on a page that crashed is offered again, and saved only if the user agrees', async () => {
   const spot = emptySpot()
   const [x, y] = spot
   const attributes = { KIND: 1, MODEL: 1, REMARK: 'Loose' }
@@ -366,7 +366,7 @@ test('what was typed on a page that crashed is offered as it last stood, and sto
   const offer = 'The change was not saved in “Street furniture”. Remark (Loose, and a nail sticks out)'
   let next = await crashAndReopen(page)
   await next.getByText(offer).waitFor()
-  // Who doesn't answer is asked again.
+  // If the user doesn't respond, the next page asks again.
   next = await crashAndReopen(next)
   await next.getByText(offer).waitFor()
   await next.evaluate("dispatchEvent(new Event('online'))")

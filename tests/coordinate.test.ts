@@ -24,7 +24,7 @@ const config = {
 
 const readout = (page: Page, hasText: string | RegExp) => page.locator('.coordinate-info', { hasText })
 
-test('a place is read under the pointer, and with a click in the grid of the country', async () => {
+test('the widget shows the coordinates of the pointer, and those of a click in another coordinate system', async () => {
   const { page, errors, asked } = await openApplication('', { config })
   await readout(page, 'Move mouse to get coordinates').waitFor()
   const before = asked.length
@@ -42,7 +42,7 @@ test('a place is read under the pointer, and with a click in the grid of the cou
   expect(errors).toEqual([])
 })
 
-test('on a phone the middle of the map is told, and moves with it', async () => {
+test("on a phone, the widget shows the coordinates of the map's center, and follows it", async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   const middle = readout(page, /40° .* W/)
   const before = await middle.textContent()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { inPage, openApplication } from './openPage'
 
-/** A day as somebody enters it, the last moment of it, and the start of the next. */
+/** Reads three times: a day as the user enters it, the last moment of that day, and the start of the next. */
 const script = `
 const [{ default: fieldText }, { default: FilterUtils }, { default: FeatureLayer }, { default: Query }, units] =
   await Promise.all([
@@ -39,7 +39,7 @@ return {
 }`
 
 test.each(['Pacific/Honolulu', 'America/Chicago', 'Europe/Berlin', 'Asia/Tokyo', 'Pacific/Kiritimati'])(
-  'a day is the same in texts, filters and sliders: %s',
+  'texts, filters, and time sliders agree on what a day is: %s',
   async (timezoneId) => {
     const { page } = await openApplication('', { timezoneId })
     await page.waitForFunction('globalThis._viewerMap?.loaded')

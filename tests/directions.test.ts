@@ -5,7 +5,7 @@ import { inPage, openApplication, phone } from './openPage'
 import simulateFailure, { failures } from './simulateFailure'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
-// A phone's header opens at the start only what it has room for.
+// At the start, a phone's header only opens tools that it has room for.
 Object.assign(
   config.widgetPool.widgets.find(({ id }: { id: string }) => id === 'directions'),
   { openAtStart: true, index: -1 },
@@ -25,7 +25,7 @@ async function type(page: Page): Promise<void> {
 test.each([
   ['desktop', {}],
   ['phone', phone],
-] as const)('two typed places bring the way, on the map and in words, on a %s', async (_, options) => {
+] as const)('two typed addresses return a route, on the map and in words, on a %s', async (_, options) => {
   const { page, errors } = await openApplication('', { config, ...options })
   await type(page)
   await steps(page).last().getByText('2600 Q Street').waitFor()
@@ -36,14 +36,14 @@ test.each([
   expect(errors).toEqual([])
 })
 
-/** As another widget gets at it. */
+/** Like another widget that uses the directions. */
 const findControl = `
   const { default: WidgetManager } = await import('kesto/WidgetManager')
   globalThis._manager = WidgetManager.getInstance()
   globalThis._widget = _manager.getWidgetsByName('Directions')[0]
   globalThis._directions = () => _widget.getDirectionsControl()`
 
-test('clicks on the map add stops while it is shown, and open pop-ups while it is not', async () => {
+test("clicks on the map add stops while the widget is shown, and open pop-ups while it isn't", async () => {
   const { page, errors } = await openApplication('', { config })
   const clicks = () =>
     inPage(
@@ -68,7 +68,7 @@ test('clicks on the map add stops while it is shown, and open pop-ups while it i
     [() => press('Directions'), true],
     [() => inPage(page, '_manager.minimizeWidget(_widget)'), false],
     [() => inPage(page, '_manager.normalizeWidget(_widget)'), true],
-    // Switched off by hand it stays off.
+    // If the user turns this off, it stays off.
     [() => press('Add stops by clicking the map'), false],
     [close, false],
     [() => press('Directions'), false],
@@ -82,7 +82,7 @@ test('clicks on the map add stops while it is shown, and open pop-ups while it i
   expect(errors).toEqual([])
 })
 
-test('says that it finds no addresses, in whatever way they fail, and finds them in the end', async () => {
+test('the widget reports every kind of failure of the address search, and works in the end', async () => {
   const address = /World\/GeocodeServer\?/
   const { page } = await openApplication('', { config, fails: [address, failures[0]!] })
   const again = page.getByRole('button', { name: 'Try again' })
@@ -90,10 +90,10 @@ test('says that it finds no addresses, in whatever way they fail, and finds them
   await notice.waitFor()
   await inPage(page, findControl)
   await page.clock.install()
-  // One that says nothing of itself may find addresses all the same.
+  // A service without a description may still find addresses.
   for (const failure of failures.filter((name) => name !== 'empty')) {
     const clear = await simulateFailure(page, address, failure)
-    // Whoever waits for it hears of it, too.
+    // Code that waits for the control gets the error, too.
     const refused = inPage(page, "return _directions().then(() => '', ({ message }) => message)")
     if (failure === 'silence') await page.clock.fastForward(11_000)
     expect(await refused).toContain('address search service')
@@ -105,7 +105,7 @@ test('says that it finds no addresses, in whatever way they fail, and finds them
   await boxes(page).first().waitFor()
 })
 
-test('says that the route service fails, and keeps the stops', async () => {
+test('the widget reports that the route service fails, and keeps the stops', async () => {
   const { page } = await openApplication('', { config, fails: [/NAServer/, 'error'] })
   const notice = page.getByText("The route service can't be reached.")
   await notice.waitFor()

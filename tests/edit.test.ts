@@ -7,7 +7,7 @@ import simulateFailure, { failures, giveUp } from './simulateFailure'
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
 config.keepAppState = false
-// Without what lies around the map, a click hits what it aims at.
+// Without other tools around the map, clicks hit their targets.
 config.widgetOnScreen.widgets.length = 1
 config.widgetPool.widgets = config.widgetPool.widgets.filter(({ id }: { id: string }) => id === 'edit')
 
@@ -23,7 +23,7 @@ let spots = 0
 
 const openNext = inTurn()
 
-/** The editor on an empty spot of the map, where what a test does is its own; with options in a page of its own, too. */
+/** Opens the editor on an empty part of the map that no other test uses. With options, opens a separate page. */
 async function open(options?: BrowserContextOptions) {
   const opening = options ? openApplication('', { config, ...options }) : openNext(config)
   const { page, errors } = await opening
@@ -37,7 +37,7 @@ async function open(options?: BrowserContextOptions) {
     await page.getByLabel('Pothole').waitFor()
   }
   await begin()
-  /** What the service has there. */
+  /** The features that the service has in the map's extent. */
   const stored = async (layer: string): Promise<Feature[]> => {
     const extent = await page.evaluate('JSON.stringify(_viewerMap.extent.toJson())')
     const query = new URLSearchParams({
@@ -57,7 +57,7 @@ async function open(options?: BrowserContextOptions) {
 const left = 200
 const top = 200
 
-/** Pixels from a corner that is free of everything. */
+/** Pixels from a point that nothing covers. */
 const at = (x: number, y: number): [number, number] => [left + x, top + y]
 
 async function drawSquare(page: Page, x = 0, size = 100) {
@@ -86,7 +86,7 @@ const widths = (features: Feature[]) =>
     return Math.max(...all) - Math.min(...all)
   })
 
-test('an area is drawn, named, moved, reshaped, cut and merged, and all of it undone and done again', async () => {
+test('a polygon can be drawn, named, moved, reshaped, cut, and merged, and all of that can be undone and redone', async () => {
   const { page, errors, stored, names } = await open()
   const undo = page.getByRole('button', { name: 'Undo' })
   const redo = page.getByRole('button', { name: 'Redo' })
@@ -94,7 +94,7 @@ test('an area is drawn, named, moved, reshaped, cut and merged, and all of it un
   const name = page.getByRole('textbox', { name: /Name/ })
   await expect.poll(() => name.inputValue()).toBe('New project')
 
-  // What was typed counts, also when the next thing is clicked at once.
+  // Typed text is saved, even if the user clicks on something else right away.
   await name.fill('My square')
   await page.mouse.click(...at(-100, -50))
   await expect.poll(names).toEqual(['My square'])
@@ -116,7 +116,7 @@ test('an area is drawn, named, moved, reshaped, cut and merged, and all of it un
   await undo.click()
   await expect.poll(corner).toBeCloseTo(before, 3)
 
-  // A click on it changes from its size to its corners.
+  // A click on the feature switches from its size to its vertices.
   await page.mouse.click(...at(50, 50))
   await drag(page, at(100, 100), at(150, 100))
   await expect.poll(async () => widths(await stored(projects))[0]).toBeGreaterThan(size * 1.4)
@@ -147,7 +147,7 @@ test('an area is drawn, named, moved, reshaped, cut and merged, and all of it un
   expect(errors).toEqual([])
 })
 
-test('who undoes the first change at once gets it undone, though it is still being saved', async () => {
+test('the first change can be undone while it is still being saved', async () => {
   const { page, begin, stored } = await open()
   const description = page.getByRole('textbox', { name: 'Description' })
   await page.getByLabel('Pothole').click()
@@ -177,13 +177,13 @@ test('who undoes the first change at once gets it undone, though it is still bei
   expect(moves[1]).toBeCloseTo(before, 3)
 })
 
-test('whatever becomes of a save, nothing is lost and nothing is added twice', async () => {
+test('however a save fails, nothing is lost and nothing is added twice', async () => {
   const { page, stored } = await open({})
   const again = page.getByRole('button', { name: 'Try again' })
   const description = page.getByRole('textbox', { name: 'Description' })
   await page.clock.install()
   const cutOff = async () => {
-    // The request gets there, the answer doesn't get back.
+    // The request arrives, but the response doesn't.
     await page.route(/applyEdits/, async (route) => {
       await route.fetch()
       await route.abort()
@@ -204,7 +204,7 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
     await page.locator('.closeButton').click()
   }
 
-  // What was typed and isn't saved is told of, also when its field has gone.
+  // Text that couldn't be saved is reported, even after its field has closed.
   const last = at(40 * (ways.length - 1), 0)
   await page.mouse.click(...last)
   const rest = await simulateFailure(page, /applyEdits/, 'error')
@@ -215,10 +215,10 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
   await rest()
   await told.click()
   await expect.poll(async () => (await stored(requests)).at(-1)!.attributes['DESCRIPTION']).toBe('Deep')
-  // The page hears of it later than the service knows it.
+  // The page gets the response after the service has saved the text.
   await again.waitFor({ state: 'hidden' })
 
-  // A drag that isn't saved goes back, and comes again with the next try.
+  // A move that couldn't be saved is undone, and repeated by the next try.
   const place = async () => (await stored(requests)).at(-1)!.geometry.x
   const before = await place()
   const clear = await simulateFailure(page, /applyEdits/, 'error')
@@ -234,8 +234,8 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
   await expect.poll(place).toBeCloseTo(before, 3)
 })
 
-test('a tap on what is selected opens its window, and presses nothing that lies in it', async () => {
-  // So high that the window has its buttons beside the widget.
+test('tapping a selected feature opens its pop-up, and presses no button in it', async () => {
+  // On a page this high, the pop-up's buttons fit beside the widget.
   const { page, stored } = await open({ ...phone, viewport: { width: 390, height: 1500 } })
   const [remove, close] = ['.atiDeleteButton', '.closeButton'].map((name) => page.locator(name))
   await page.getByLabel('Pothole').tap()
@@ -254,14 +254,14 @@ test('a tap on what is selected opens its window, and presses nothing that lies 
   })()`)
   await page.touchscreen.tap(left, top)
   await remove!.waitFor()
-  // A tap that was meant for it would have been sent by now.
+  // If the tap had hit the button, the request would have been sent by now.
   await page.waitForTimeout(500)
   expect([await remove!.isVisible(), (await stored(requests)).length]).toEqual([true, 1])
   await remove!.tap()
   await expect.poll(() => stored(requests)).toEqual([])
 })
 
-test('nothing is drawn on a layer that somebody hides meanwhile', async () => {
+test('nothing can be drawn on a layer that was hidden in the meantime', async () => {
   const { page, errors } = await open()
   const show = (isShown: boolean) =>
     page.evaluate(`_viewerMap.getLayer('requests').setVisibility(${isShown})`)
@@ -269,7 +269,7 @@ test('nothing is drawn on a layer that somebody hides meanwhile', async () => {
   await show(false)
   await page.getByRole('option', { name: 'Pothole' }).waitFor({ state: 'detached' })
   expect(await page.locator('.selectedItem').count()).toBe(0)
-  // What else is being drawn goes on.
+  // Drawing on another layer continues.
   await page.getByRole('option', { name: 'New project' }).click()
   await show(true)
   await page.getByRole('option', { name: 'Pothole' }).waitFor()
@@ -283,15 +283,17 @@ test.each([
   [onlyFor({ id: 'requests' }), [false, true]],
   [onlyFor({ url: `https://${new URL(inject('services')).host}${requests}/` }), [false, true]],
   [{}, [true, true]],
-])('the pop-up offers to edit what the widget is there for: %j', async (settings, offered) => {
-  const chosen = structuredClone(config)
-  chosen.widgetPool.widgets[0].config = settings
-  const { page } = await openNext(chosen)
-  await page.waitForFunction(
-    'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
-  )
-  const offers = async (id: string, isOffered = false) => {
-    const [x, y] = (await page.evaluate(`(async () => {
+])(
+  'the pop-up offers editing only for the layers that the widget is set up for: %j',
+  async (settings, offered) => {
+    const chosen = structuredClone(config)
+    chosen.widgetPool.widgets[0].config = settings
+    const { page } = await openNext(chosen)
+    await page.waitForFunction(
+      'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
+    )
+    const offers = async (id: string, isOffered = false) => {
+      const [x, y] = (await page.evaluate(`(async () => {
       _viewerMap.infoWindow.hide()
       const place = _viewerMap.getLayer('${id}').graphics[0].geometry.getExtent().getCenter()
       await _viewerMap.centerAndZoom(place, 18)
@@ -299,16 +301,17 @@ test.each([
       const at = _viewerMap.toScreen(place)
       return [at.x + x, at.y + y]
     })()`)) as [number, number]
-    await page.mouse.click(x, y)
-    await page.locator('.actionList .zoomTo').waitFor()
-    const button = page.locator('.actionList .edit')
-    await (isOffered ? button.waitFor() : page.waitForTimeout(300))
-    return button.isVisible()
-  }
-  expect([await offers('projects', offered[0]), await offers('requests', offered[1])]).toEqual(offered)
-})
+      await page.mouse.click(x, y)
+      await page.locator('.actionList .zoomTo').waitFor()
+      const button = page.locator('.actionList .edit')
+      await (isOffered ? button.waitFor() : page.waitForTimeout(300))
+      return button.isVisible()
+    }
+    expect([await offers('projects', offered[0]), await offers('requests', offered[1])]).toEqual(offered)
+  },
+)
 
-test('on a phone a feature is found, gets a photograph, and stands after a reload', async () => {
+test('on a phone, a feature can be selected, gets a photo, and is still there after a reload', async () => {
   const { page, errors, begin } = await open(phone)
   const description = page.getByRole('textbox', { name: 'Description' })
   const photograph = page.getByRole('link', { name: 'hole.png' })
@@ -320,13 +323,13 @@ test('on a phone a feature is found, gets a photograph, and stands after a reloa
   await page.locator('.closeButton').tap()
   await description.waitFor({ state: 'hidden' })
 
-  // A thumb needn't hit it.
+  // The tap doesn't have to hit it exactly.
   await tap(12)
   await description.waitFor()
   const buffer = readFileSync(new URL('../app/widgets/Edit/images/icon.png', import.meta.url))
   await page.locator('input[type=file]').setInputFiles({ name: 'hole.png', mimeType: 'image/png', buffer })
   await photograph.waitFor()
-  // The service takes a token from the page that it was made for.
+  // The service accepts a token only from the page that it was issued for.
   const [picture] = await Promise.all([page.context().waitForEvent('page'), photograph.tap()])
   await picture.locator('img').waitFor()
   expect(picture.url()).toContain('token=')
@@ -339,7 +342,7 @@ test('on a phone a feature is found, gets a photograph, and stands after a reloa
   expect([await description.inputValue(), errors]).toEqual(['As deep as a boot', []])
 })
 
-test('without reception everything waits in one notice, and none of it is lost when the page goes', async () => {
+test('without a connection, all edits wait in a single notice, and none are lost when the page closes', async () => {
   const { page, begin, stored } = await open(phone)
   const description = page.getByRole('textbox', { name: 'Description' })
   const notice = page.locator('.corvaneMapNotices .notice')
@@ -374,7 +377,7 @@ test('without reception everything waits in one notice, and none of it is lost w
   await expect.poll(first).toEqual(['Deep', 'hole.png'])
   await expect.poll(() => notice.count()).toBe(0)
 
-  // The page goes while somebody writes, and what it sends doesn't get through.
+  // The page closes while the user is typing, and its requests don't arrive.
   await page.touchscreen.tap(150, 160)
   await description.waitFor()
   const clear = await simulateFailure(page, /applyEdits|addAttachment/, 'silence')

@@ -2,26 +2,31 @@ import { expect, test } from 'vitest'
 import { frameWithMap } from './builderPage'
 import { openApplication } from './openPage'
 
-/** What is left of 1280 by 1024 pixels when the browser enlarges the page four times. */
+/** What is left of 1280 by 1024 pixels when the page is zoomed to 400%. */
 const viewport = { width: 320, height: 256 }
 
-test.each(['charts', 'density', 'incident'])('the tools of %s have room to be read in', async (name) => {
-  const { page } = await openApplication(`?config=configs/${name}.json`, {
-    viewport,
-    reducedMotion: 'reduce',
-  })
-  await page.locator('[title="Layer List"]:visible').first().click()
-  const size = () =>
-    page.evaluate(() => {
-      const { width = 0, height = 0 } =
-        document.querySelector('.kesto-widget-layerList')?.closest('.kesto-panel')?.getBoundingClientRect() ??
-        {}
-      return width >= 240 && height >= 100
+test.each(['charts', 'density', 'incident'])(
+  'on a page that is zoomed in very far, the tools of %s are large enough to read',
+  async (name) => {
+    const { page } = await openApplication(`?config=configs/${name}.json`, {
+      viewport,
+      reducedMotion: 'reduce',
     })
-  await expect.poll(size).toBe(true)
-})
+    await page.locator('[title="Layer List"]:visible').first().click()
+    const size = () =>
+      page.evaluate(() => {
+        const { width = 0, height = 0 } =
+          document
+            .querySelector('.kesto-widget-layerList')
+            ?.closest('.kesto-panel')
+            ?.getBoundingClientRect() ?? {}
+        return width >= 240 && height >= 100
+      })
+    await expect.poll(size).toBe(true)
+  },
+)
 
-test('the wheel of a mouse reaches every tab of an incident', async () => {
+test('on a page that is zoomed in very far, the mouse wheel reaches every tab of an incident', async () => {
   const { page } = await openApplication('?config=configs/incident.json', { viewport })
   await page.locator('[title="Incident Analysis"]:visible').first().click()
   await page.locator('.kesto-incident > .tabs').hover()
@@ -34,7 +39,7 @@ test('the wheel of a mouse reaches every tab of an incident', async () => {
   await expect.poll(isSeen).toBe(true)
 })
 
-test('the builder shows the settings that are asked for, and goes back to where they were', async () => {
+test('on a page that is zoomed in very far, the builder scrolls to a settings page and back', async () => {
   const { page } = await openApplication('builder/?config=configs/charts.json#tools', { viewport })
   const application = await frameWithMap(page)
   const button = page.locator('#widgets .settings').first()

@@ -5,7 +5,9 @@ import { expect } from 'vitest'
 
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-/** Everybody can read and use what the page shows; a change of style changes colours only. */
+/**
+ * Checks that everyone can read and use the page. For another style of the same page, checking the colors is enough.
+ */
 export default async function expectReadable(
   page: Page | Frame,
   what: string,
@@ -15,11 +17,11 @@ export default async function expectReadable(
     'document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)',
   )
   const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
-  // A frame is left unpainted by the page around it.
+  // This doesn't affect the page around a frame, which stays unpainted.
   const paint = (isPainted: boolean) =>
     page.evaluate(`for (const sheet of document.adoptedStyleSheets) sheet.disabled = ${isPainted}`)
   await paint(true)
-  // It is long.
+  // Load the checker only once, because it is long.
   if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(checker)
   const violations =
     await page.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)}, resultTypes: ['violations'], selectors: false })

@@ -9,7 +9,7 @@ import simulateFailure from './simulateFailure'
 
 const address = 'kovrin_2017_03_18-22_16_19_735197/'
 
-/** In degrees; on a page of 1280 by 800 pixels the map's middle lies near 98° west and 39° north. */
+/** In degrees. On a page of 1280 by 800 pixels, the map's center is near 98° west and 39° north. */
 const area = (west: number, south: number, size: number, properties: object) => ({
   type: 'Feature',
   properties,
@@ -23,7 +23,7 @@ const areas = [
   area(-98.5, 38, 12, { prod_type: 'Flood Warning' }),
 ]
 
-/** The page with two areas, of which the lower one lies at the map's middle, and the upper one there and to the east. */
+/** Opens the page with two areas. The lower one is at the map's center, the upper one there and to the east. */
 async function openMap(options: Parameters<typeof openApplication>[1] = {}, features: object[] = areas) {
   const json = { type: 'FeatureCollection', features }
   const serve = (page: Page) => page.route('**/WFSServer?*', (route) => route.fulfill({ json }))
@@ -60,7 +60,7 @@ test('opened from a folder, the page shows thousands of warnings', async () => {
 })
 
 test.for([areas, areas.map(latitudeFirst)])(
-  'the pop-up follows the pointer and names the lowest area',
+  'the pop-up follows the pointer, and describes the lowest area',
   async (features) => {
     const { page, popup, errors } = await openMap({}, features)
     await page.mouse.move(640, 400)
@@ -84,7 +84,7 @@ test.for([areas, areas.map(latitudeFirst)])(
   },
 )
 
-test('a finger names areas and measures, and each button answers once', async () => {
+test('taps describe areas and measure distances, and each button responds only once', async () => {
   const { page, popup, errors } = await openMap(phone)
   await page.touchscreen.tap(195, 390)
   await popup.getByText('Wind <b>Advisory</b>').waitFor()
@@ -109,7 +109,7 @@ test('a finger names areas and measures, and each button answers once', async ()
   expect(errors).toEqual([])
 })
 
-test('the keyboard names areas, measures and drops a line', async () => {
+test('the keyboard describes areas, measures distances, and cancels a line', async () => {
   const { page, popup, errors } = await openMap({})
   const map = page.getByRole('application')
   await map.focus()
@@ -134,7 +134,7 @@ test('the keyboard names areas, measures and drops a line', async () => {
   expect(errors).toEqual([])
 })
 
-test('the map moves to where the user is, or says that nobody knows', async () => {
+test("the map moves to the user's location, or says that it couldn't be found", async () => {
   const here = {
     permissions: ['geolocation'],
     geolocation: { longitude: -90, latitude: 38.5, accuracy: 90_000 },
@@ -157,7 +157,7 @@ test('the map moves to where the user is, or says that nobody knows', async () =
   await button(refused.page).click()
   await refused.page.getByText('Your location could not be found.').waitFor({ state: 'detached' })
 
-  // Allowed after all, and asked for again.
+  // The user allows it after all, and tries again.
   const { page, popup } = refused
   await page.context().setGeolocation(here.geolocation)
   await page.context().grantPermissions(here.permissions)
@@ -169,7 +169,7 @@ test('the map moves to where the user is, or says that nobody knows', async () =
 })
 
 test.for(['missing', 'html', 'error'] as const)(
-  '%s: what could not be loaded is named and asked for again',
+  "%s: data that couldn't be loaded is reported, and can be requested again",
   async (failure) => {
     const clear: (() => Promise<void>)[] = []
     const { page } = await openApplication(address, {

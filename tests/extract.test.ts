@@ -29,7 +29,7 @@ async function save(page: Page, link: string): Promise<Download> {
   return download
 }
 
-test('who signs in and cuts out data has the file, there and then and later from the portal', async () => {
+test('after signing in, a user extracts data, and can download it right away and later from the portal', async () => {
   const { page, errors } = await openApplication('', { config })
   const { username, password } = inject('accounts').publisher
   const [signIn] = await Promise.all([page.waitForEvent('popup'), page.getByText('Sign In').first().click()])
@@ -58,7 +58,7 @@ test('who signs in and cuts out data has the file, there and then and later from
   await item.getByRole('link', { name: 'My Content' }).click()
   expect((await save(item, `Download: ${title}`)).suggestedFilename()).toBe('Layers.zip')
 
-  // It is nobody else's; who isn't signed in is asked to.
+  // Only its owner can download it. Others are asked to sign in.
   const address = new URL(
     (await item.getByRole('link', { name: `Download: ${title}` }).getAttribute('href')) ?? '',
     item.url(),

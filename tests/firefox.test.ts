@@ -14,12 +14,12 @@ let profile: string
 let browser: ChildProcess | undefined
 let ask: (method: string, params: object) => Promise<{ context?: string; result?: { value?: unknown } }>
 
-// The driver of the other tests wants a Firefox of its own; this is what each one speaks.
+// Playwright needs its own build of Firefox, but every Firefox supports this protocol.
 beforeAll(async () => {
   if (!firefox) return
   profile = mkdtempSync(join(tmpdir(), 'firefox-'))
   const args = ['--headless', '--remote-debugging-port=0', '--profile', profile]
-  // Under root it doesn't start in somebody else's home. The proxy that isn't there keeps it from asking its maker.
+  // As root, Firefox doesn't start in another user's home folder. The missing proxy keeps it from contacting its maker.
   const env = { ...process.env, HOME: profile, https_proxy: 'http://localhost:9' }
   const started = spawn(firefox, args, { env })
   browser = started
@@ -38,7 +38,7 @@ beforeAll(async () => {
   socket.on('message', (data) => {
     const { id, result = {}, message, params } = JSON.parse(String(data))
     const error = message ?? (params?.level === 'error' && params.text)
-    // What comes late on a busy machine is no mistake.
+    // Slow responses on a busy machine aren't errors.
     if (error && !error.includes('There was no response within')) errors.push(error)
     asked[id]?.(result)
   })

@@ -7,7 +7,7 @@ import town from './town'
 
 const fees = ['PARCEL_NO,FEE', '1709-008,5', '1610-007,15', '1724-008,25', 'nowhere,3'].join('\n')
 
-/** Drags a box over the map; `layer` is what takes it. */
+/** Draws a rectangle on the map, and waits until it is in `layer`. */
 async function drawBox(page: Page, layer: string, [left, top]: number[], [right, bottom]: number[]) {
   await page.locator('.extent-icon').click()
   await page.mouse.move(left!, top!)
@@ -24,11 +24,11 @@ async function confirm(page: Page, text: string) {
   await message.getByRole('button', { name: 'OK' }).click()
 }
 
-/** The layers of the widget, the lowest first. */
+/** The widget's layers on the map, starting with the lowest. */
 const layersOf = (page: Page, id: string) =>
   inPage<string[]>(page, `return _viewerMap.graphicsLayerIds.filter((name) => name.startsWith('${id}'))`)
 
-test('a file becomes places on the map, and with another value others', async () => {
+test('a tool shows the rows of an uploaded file on the map, and running it again replaces them', async () => {
   const { page, errors } = await openApplication('?config=configs/planning.json')
   await page.getByRole('button', { name: 'Put a Table on the Map' }).click()
   const form = page.locator('.kesto-widget-geoprocessing')
@@ -68,7 +68,7 @@ test('a file becomes places on the map, and with another value others', async ()
   expect(errors).toEqual([])
 })
 
-test('long work tells how far it is, ends at the service when it is cancelled, and says why it failed', async () => {
+test('a long job shows its progress, ends on the server when it is canceled, and says why it failed', async () => {
   const service = '/server/rest/services/Planning/Reports/GPServer'
   const polygons = { geometryType: 'corvaneGeometryPolygon' }
   const area = { name: 'Area', label: 'Area', dataType: 'GPFeatureRecordSetLayer', defaultValue: polygons }
@@ -113,7 +113,7 @@ test('long work tells how far it is, ends at the service when it is cancelled, a
   expect(await execute.getAttribute('aria-disabled')).toBe('false')
 })
 
-test('a shapefile lies on the map until it is cleared, and one with a missing part says which', async () => {
+test('an uploaded shapefile stays on the map until it is cleared, and a missing part of it is named', async () => {
   const Places = { name: 'Places', label: 'Places', dataType: 'GPFeatureRecordSetLayer', required: true }
   const config = {
     taskUrl: '/server/rest/services/Planning/Analysis/GPServer/FindNearest',
@@ -163,7 +163,7 @@ test('a shapefile lies on the map until it is cleared, and one with a missing pa
   await confirm(page, 'Places is required.')
 })
 
-test('a phone has room for the form and for the map', async () => {
+test('a phone has room for the form and the map', async () => {
   const { page } = await openApplication('?config=configs/planning.json', phone)
   await page.getByRole('button', { name: 'What’s Nearby' }).tap()
   await drawBox(page, 'nearbyArea', [120, 200], [160, 230])

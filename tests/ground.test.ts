@@ -19,7 +19,7 @@ const config = {
   widgetPool: {},
 }
 
-test('another ground is two taps away, and so is another place', async () => {
+test('on a phone, another basemap is two taps away, and so is a bookmark', async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   await page.getByRole('button', { name: 'Basemap Gallery' }).tap()
   const night = page.getByRole('link', { name: 'Night Lights' })

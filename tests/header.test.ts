@@ -49,7 +49,7 @@ test('a user signs in from the header, and out from a phone’s panel of links',
   const icon = await page.getByRole('button', { name: 'Demo' }).boundingBox()
   expect(icon).toMatchObject({ width: 48, height: 48, y: 0 })
 
-  // The portal knows the user from before, until the user leaves.
+  // The portal remembers the user until the user signs out.
   await page.reload()
   await section.getByText(username).waitFor()
   await page.setViewportSize({ width: 300, height: 600 })
@@ -63,7 +63,7 @@ test('a user signs in from the header, and out from a phone’s panel of links',
   expect(errors).toEqual([])
 })
 
-test('what is open stays open when the builder changes the header, also a widget of a menu', async () => {
+test('an open widget stays open when the builder changes the header, even if it was opened from a menu', async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   await page.getByRole('button', { name: 'Talk' }).tap()
   await page.getByRole('menuitem', { name: 'Widget A' }).tap()
@@ -81,7 +81,7 @@ test('what is open stays open when the builder changes the header, also a widget
   await page.waitForSelector('#a_panel .kesto-widget')
   expect(await page.locator('.drop-triangle').count()).toBe(0)
 
-  // Another widget asks for one of the group, which now opens as a whole.
+  // Another widget opens one in the group, which now opens as a whole.
   await inPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')

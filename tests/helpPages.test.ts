@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import helpPages from '../build/helpPages'
 
-/** The pages that are built of some texts by locale, by their places in the help folder. */
+/** Builds the help pages from texts by locale, and returns them by their paths in the help folder. */
 function build(texts: Record<string, object>): Record<string, string> {
   const app = `${mkdtempSync(join(tmpdir(), 'help-'))}/`
   onTestFinished(() => rmSync(app, { recursive: true }))

@@ -9,7 +9,7 @@ const countOf = async (where: string) => {
 }
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-/** Opens the pop-up of the flood that there is. */
+/** Opens the pop-up of the only flood. */
 async function openFlood(page: Page): Promise<void> {
   const place = await inPage<[number, number]>(
     page,
@@ -24,9 +24,9 @@ async function openFlood(page: Page): Promise<void> {
   await page.mouse.click(...place)
 }
 
-test('a changed, a new and a half-typed incident outlast a page without reception', async () => {
+test('a changed, a new, and a half-typed incident survive a page without a connection', async () => {
   const { page } = await openApplication('?config=configs/incident.json')
-  // Of this try alone.
+  // These texts are unique to each run.
   const [bridge, houses] = [`The bridge is closed ${Math.random()}`, `Two houses ${Math.random()}`]
   const fires = await countOf("NAME = 'Fire'")
   const note = (page: Page) => page.getByRole('textbox', { name: 'Note' })
@@ -45,7 +45,7 @@ test('a changed, a new and a half-typed incident outlast a page without receptio
   const next = await dropAndReopen(page)
   await expect.poll(() => countOf(`NOTE = '${bridge}'`)).toBe(1)
   await expect.poll(() => countOf("NAME = 'Fire'")).toBe(fires + 1)
-  // The mark is there again; saving it once more makes no second one.
+  // The new incident is on the map again. Saving it once more doesn't create another one.
   await button(next, 'Situation Awareness').click()
   await button(next, 'Save incident').click()
   await next.getByText('The incident has been saved.').waitFor()

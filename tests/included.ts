@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 
-/** The examples that README names; beside them lie the applications of whoever works with this one. */
+/** The examples that the README lists. Developers may have added their own applications to the folder. */
 export const includedExamples = [
   ...readFileSync(new URL('../README.md', import.meta.url), 'utf8').matchAll(/^\| `(\w+)` +\|.*Theme/gm),
 ].map(([, name]) => `configs/${name}.json`)
@@ -8,11 +8,11 @@ export const includedExamples = [
 const examples = includedExamples.map((name) =>
   readFileSync(new URL(`../app/${name}`, import.meta.url), 'utf8'),
 )
-/** Those that stand in no example. */
+/** Widgets that are in none of the examples. */
 const others =
   'About Bookmark Measurement OverviewMap Splash Swipe TimeSlider samplewidgets/CustomWidgetTemplate'
 
-/** Whether a file of the application came with it: somebody's own widget or theme may speak as it likes. */
+/** Whether a file comes with the application. Widgets and themes that developers have added can have any texts. */
 export function isIncluded(path: string): boolean {
   const [, place, name] = /^(widgets|themes)\/((?:samplewidgets\/)?\w+)\//.exec(path) ?? []
   if (!name || others.split(' ').includes(name)) return true
@@ -20,7 +20,7 @@ export function isIncluded(path: string): boolean {
   return examples.some((text) => text.includes(named))
 }
 
-/** Each has every text; one that somebody adds may begin with a few. */
+/** These languages have all texts. One that a developer adds may begin with a few. */
 export const includedLanguages =
   'ar cs da de el es et fi fr he it ja ko lt lv nb nl pl pt-br pt-pt ro ru sv th tr vi zh-cn zh-hk zh-tw'.split(
     ' ',

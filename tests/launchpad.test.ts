@@ -7,7 +7,7 @@ import town from './town'
 
 const demo = (i: number) => ({ id: `w${i}`, label: `Tool ${i}`, uri: 'widgets/samplewidgets/Demo/Widget' })
 const { widgetOnScreen, widgetPool, mobileLayout } = layout
-/** With the search box that the layout has a place for. */
+/** Includes the search box, which the layout only has a place for. */
 const widgets = widgetOnScreen.widgets.map((widget) => ({ ...widget, visible: true }))
 const config = {
   ...town,
@@ -23,7 +23,7 @@ const config = {
 
 const boxOf = async (page: Page, selector: string) => (await page.locator(selector).boundingBox())!
 
-test('the search box stands in the header, and what gives way comes back', async () => {
+test('the search box is in the header, and texts that make room for it come back', async () => {
   const { page, errors } = await openApplication('', { config })
   await page.waitForSelector('.kesto-widget-search input')
   const isInside = async () => {
@@ -49,7 +49,7 @@ test('the search box stands in the header, and what gives way comes back', async
     await expect.poll(isInside).toBe(true)
   }
 
-  // It can be closed, and is the same when it comes back.
+  // The About page can be closed, and reopens as it was.
   const about = page.locator('.kesto-widget-about')
   for (let time = 0; time < 2; time++) {
     await page.click('.links-icon')
@@ -63,27 +63,30 @@ test('the search box stands in the header, and what gives way comes back', async
   expect(errors).toEqual([])
 })
 
-test.each(['', '?locale=ar'])('on a phone everything is in reach and can be read (%s)', async (query) => {
-  const { page, errors, rest } = await openApplication(query, { config, ...phone })
-  await page.waitForSelector('.kesto-widget-search input')
-  await rest()
-  await expectReadable(page, 'closed', false)
-  await page.locator('.kesto-anchorbar-iconitem:visible').last().tap()
-  await expectReadable(page, 'more', false)
-  await page.tap('[aria-label="Tool 9"]')
-  await page.waitForSelector('.kesto-widget-demo')
-  await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(390)
-  await expectReadable(page, 'open', false)
-  await page.tap('#w9_panel .min-btn')
-  await expect.poll(async () => (await boxOf(page, '#w9_panel')).width).toBe(40)
-  // A finger moves what is left of it.
-  const from = await boxOf(page, '#w9_panel')
-  const touch = await page.context().newCDPSession(page)
-  const at = (x: number, y: number) => [{ x: from.x + 20 + x, y: from.y + 20 + y }]
-  await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0, 0) })
-  for (const y of [40, 80])
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(0, y) })
-  await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
-  await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(from.y + 80)
-  expect(errors.filter((text) => !text.includes('404'))).toEqual([])
-})
+test.each(['', '?locale=ar'])(
+  'on a phone, everything is within reach and can be read (%s)',
+  async (query) => {
+    const { page, errors, rest } = await openApplication(query, { config, ...phone })
+    await page.waitForSelector('.kesto-widget-search input')
+    await rest()
+    await expectReadable(page, 'closed', false)
+    await page.locator('.kesto-anchorbar-iconitem:visible').last().tap()
+    await expectReadable(page, 'more', false)
+    await page.tap('[aria-label="Tool 9"]')
+    await page.waitForSelector('.kesto-widget-demo')
+    await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(390)
+    await expectReadable(page, 'open', false)
+    await page.tap('#w9_panel .min-btn')
+    await expect.poll(async () => (await boxOf(page, '#w9_panel')).width).toBe(40)
+    // The icon of the folded panel can be dragged with a finger.
+    const from = await boxOf(page, '#w9_panel')
+    const touch = await page.context().newCDPSession(page)
+    const at = (x: number, y: number) => [{ x: from.x + 20 + x, y: from.y + 20 + y }]
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0, 0) })
+    for (const y of [40, 80])
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(0, y) })
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(from.y + 80)
+    expect(errors.filter((text) => !text.includes('404'))).toEqual([])
+  },
+)

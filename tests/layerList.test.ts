@@ -14,7 +14,7 @@ const config = {
   widgetPool: {},
 }
 
-test('a thumb hides one layer and moves another', async () => {
+test('on a phone, a tap hides a layer, and another layer can be moved', async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   await page.locator('.kesto-widget-onscreen-icon').tap()
   await page.getByRole('treeitem').first().waitFor()
@@ -35,7 +35,7 @@ test('a thumb hides one layer and moves another', async () => {
 
 const openNext = inTurn()
 
-test('a layer that its server does not draw says why, and comes back by itself', async () => {
+test("if the server can't draw a layer, the list says why until it can", async () => {
   const { page } = await openNext(config)
   await page.locator('.kesto-widget-onscreen-icon').click()
   const land = page.getByRole('treeitem', { name: 'Land and Buildings', exact: true })
@@ -48,7 +48,7 @@ test('a layer that its server does not draw says why, and comes back by itself',
   await reason.waitFor({ state: 'hidden' })
 })
 
-test('a layer on both sides of the date line is shown where it is, and not as the whole world', async () => {
+test("zooming to a layer on both sides of the date line doesn't show the whole world", async () => {
   const map = { ...town.map, itemId: 'where-people-live' }
   const { page, errors } = await openNext({ ...config, map })
   await page.locator('.kesto-widget-onscreen-icon').click()
@@ -70,7 +70,7 @@ test('a layer on both sides of the date line is shown where it is, and not as th
       () => false,
     )
   }
-  // Where a service takes long to tell where its records are, the whole world has to do.
+  // If a service takes too long to return the extent of its records, the map shows the whole world. Then try again.
   await expect.poll(zoom).toBe(true)
   expect(errors).toEqual([])
 })

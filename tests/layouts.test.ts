@@ -27,7 +27,7 @@ const tools = [
   'Print',
   'About',
 ]
-/** It has its corner in every layout, and opens without a panel. */
+/** This widget has its own corner in every layout, and opens without a panel. */
 const summary = control.widgetPool.widgets[0] as { label: string; config: { layerInfos: object[] } }
 const layerInfos = ['land_0', 'land_1', 'cities_1'].map((id) => ({ ...summary.config.layerInfos.at(-1), id }))
 const pool = application.widgetPool
@@ -41,21 +41,24 @@ const withSummary = {
     ],
   },
 }
-/** Where a panel ends counts here, not its way there, nor the map. */
+/** Only the final positions of panels matter here, not their animation or the map. */
 const still = { reducedMotion: 'reduce', serve: leaveMapBlank } as const
-/** What each kind of page is looked at in: a desktop's is made smaller, a phone, with its browser's bars, is turned. */
+/**
+ * The sizes that are checked on each device. A desktop's window gets smaller. A phone is rotated; its browser's bars
+ * take some of the height.
+ */
 const devices: [BrowserContextOptions, ...{ width: number; height: number }[]][] = [
   [{}, { width: 1366, height: 768 }, { width: 768, height: 1024 }],
   [phone, { width: 390, height: 660 }, { width: 667, height: 300 }],
 ]
-/** `LAYOUTS=all`, or the name of a theme, has each tool opened in every layout, which takes twice as long. */
+/** `LAYOUTS=all`, or the name of a theme, opens every tool in every layout, which takes twice as long. */
 const { LAYOUTS: thorough = '' } = process.env
 const isThorough = themes.includes(thorough) || thorough === 'all'
 const timeout = isThorough ? 1_800_000 : 570_000
 const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')
   && !document.querySelector('#kesto-layout-manager > .kesto-loading-shelter')`
 
-/** What can be used or has to be read, but lies out of the page or under something else. */
+/** Finds controls and important texts that are outside the page or covered. */
 const hidden = `(() => {
   const [unpainted] = document.adoptedStyleSheets
   unpainted.disabled = true
@@ -85,14 +88,14 @@ const hidden = `(() => {
   return found
 })()`
 
-test('in every layout of every theme, nothing covers what can be used, whatever is open', {
+test('in every layout of every theme, nothing covers a control, whatever is open', {
   timeout,
 }, async () => {
   const { page: builder } = await openApplication('builder/#look', { ...still, config: withSummary })
   const frame = await frameWithMap(builder)
   await stopDrawing(frame)
   const found: string[] = []
-  /** The devices, which take one application after the other. */
+  /** One page for each device. It opens one application after the other. */
   const pages: Page[] = []
   for (const theme of themes.includes(thorough) ? [thorough] : themes) {
     await builder.selectOption('#theme', theme)
@@ -108,19 +111,19 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
             for (const size of sizes) {
               await page.setViewportSize(size)
               const at = `${theme}, ${layout}, ${size.width}: ${tool}`
-              // What is on its way has a moment to arrive.
+              // Elements that are still moving get some time.
               const covered = async () => ((await page.evaluate(hidden)) as string[]).map((text) => at + text)
               await expect
                 .poll(covered, { interval: 250 })
                 .toEqual([])
                 .catch(async () => found.push(...(await covered())))
             }
-            // What is opened next is seen first as it opened, before the page has another size.
+            // Start the next check with the current size, to see how a tool opens in it.
             sizes.reverse()
           }
           const isFirst = layout === 'default'
           const fresh = isFirst && (await openApplication('', { ...still, ...options, config })).page
-          // A visitor meets a theme on a fresh page.
+          // Visitors see a theme on a fresh page.
           if (fresh) {
             await getReady(fresh)
             await look(fresh)
@@ -150,17 +153,17 @@ async function getReady(page: Page): Promise<void> {
   await stopDrawing(page)
 }
 
-/** The application as the builder lays it out and would save it. */
+/** Lays out the application in the builder, and returns the configuration that would be saved. */
 async function layOut(page: Page, frame: Frame, layout: string): Promise<object> {
   await frame.evaluate(`import('toolkit/topic').then(({ default: topic }) => {
     globalThis.laidOut = new Promise((resolve) => topic.subscribe('appConfigChanged', resolve))
   })`)
-  // Also the one that a new theme begins with.
+  // This also works for the layout that is already selected, as in a new theme.
   await page.locator(`#layouts input[value="${layout}"]`).dispatchEvent('change')
   return frame.evaluate('laidOut.then((config) => config.getCleanConfig())')
 }
 
-/** Alone, wherever the theme keeps it; some have no place for all tools. */
+/** Opens only this tool, wherever the theme has it. Some themes have no place for all tools. */
 function openTool(page: Page, label: string): Promise<unknown> {
   return inPage(
     page,
@@ -174,7 +177,7 @@ function openTool(page: Page, label: string): Promise<unknown> {
   )
 }
 
-test('on a phone, a header and a tool take the whole width, and what the map says stands right above them', async () => {
+test("on a phone, a header and a tool take the full width, and the map's attribution is right above the tool", async () => {
   const { page: charts } = await openApplication('?config=configs/charts.json', phone)
   await charts.waitForFunction(isReady)
   const header = charts.locator('.tab-header')

@@ -3,10 +3,10 @@ import { inPage, openApplication, phone } from './openPage'
 import simulateFailure from './simulateFailure'
 import town from './town'
 
-/** The map lies under a cover until the widgets on the screen have loaded. */
+/** The map is covered until the on-screen widgets have loaded. */
 const ready = `globalThis._viewerMap?.loaded
   && document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('.corvane-map')`
-/** What the user sees of the map: its place, and every box of the layer model. */
+/** What the user sees of the map: its center and level, and every checkbox of the layer model. */
 const look = `
   const { default: LayerInfos } = await import('kesto/LayerInfos/LayerInfos')
   const model = await LayerInfos.getInstance(_viewerMap, _viewerMap.itemInfo)
@@ -20,23 +20,23 @@ const config = {
   keepAppState: true,
 }
 
-test('a link shows the place that it names', async () => {
+test('a link with a marker opens the map at its location', async () => {
   const { page, errors } = await openApplication('?marker=-96.7026;40.8136;;Meet%20here&level=16', { config })
   await page.waitForFunction(ready)
   const center = 'return _viewerMap.extent.getCenter().getLongitude().toFixed(5)'
   await expect.poll(() => inPage(page, center)).toBe('-96.70260')
   expect(await inPage(page, 'return _viewerMap.getLevel()')).toBe(16)
-  // The pin comes a moment after the place, above the three layers of the map.
+  // The marker appears shortly after the map has moved, above the map's three layers.
   await expect.poll(() => inPage(page, 'return _viewerMap.graphicsLayerIds.length')).toBe(4)
   await page.mouse.click(640, 395)
   await page.waitForSelector('.corvanePopup >> text=Meet here')
   expect(errors).toEqual([])
 })
 
-test('what was seen last time comes back after a reload, if the user wants it', async () => {
+test('after a reload, the user can return to the last view', async () => {
   const { page, errors } = await openApplication('', { config })
   await page.waitForFunction(ready)
-  // The last visit is looked at before this one may be kept.
+  // The application reads the last view before it stores a new one.
   const isLookedAt = () =>
     inPage<boolean>(
       page,
@@ -54,7 +54,7 @@ test('what was seen last time comes back after a reload, if the user wants it', 
   )
   const left = await inPage(page, `${look}; return seen`)
   expect(left).not.toEqual(before)
-  // Another application in the same folder keeps what was seen of it beside that.
+  // Another application in the same folder stores its view separately.
   const address = page.url()
   await page.goto(`${address}?config=configs/cities.json`)
   await page.waitForFunction(ready)
@@ -67,7 +67,7 @@ test('what was seen last time comes back after a reload, if the user wants it', 
   expect(errors).toEqual([])
 })
 
-test('a tap on a phone opens the narrow pop-up, and from there the whole of it', async () => {
+test('on a phone, a tap opens a narrow pop-up, which leads to all of its content', async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   await page.waitForFunction(`${ready} && _viewerMap.getLayer('requests')?.graphics.length`)
   const [x, y] = await inPage<number[]>(
@@ -83,7 +83,7 @@ test('a tap on a phone opens the narrow pop-up, and from there the whole of it',
   expect(errors).toEqual([])
 })
 
-/** The default application, with the middle of the map on a large town among smaller ones. */
+/** Opens the default application with a large city at the center of the map, and smaller ones around it. */
 async function openAtLosAngeles() {
   const opened = await openApplication('?center=-118.24;34.05&level=4')
   await opened.page.waitForFunction(ready)
@@ -92,7 +92,7 @@ async function openAtLosAngeles() {
   return opened
 }
 
-test('the keyboard asks what lies in the middle, and Escape leads back to the map', async () => {
+test('the keyboard opens a pop-up for the center of the map, and Escape returns to the map', async () => {
   const { page, errors } = await openAtLosAngeles()
   const map = page.getByRole('application')
   await map.press('Enter')
@@ -106,7 +106,7 @@ test('the keyboard asks what lies in the middle, and Escape leads back to the ma
   expect(errors).toEqual([])
 })
 
-test('a click says which layers did not answer, and asks them again', async () => {
+test("a click reports the layers that didn't respond, and can query them again", async () => {
   const { page } = await openAtLosAngeles()
   const mend = await simulateFailure(page, /MapServer\/\d+\/query/, 'broken')
   await page.mouse.click(640, 424)
@@ -117,7 +117,7 @@ test('a click says which layers did not answer, and asks them again', async () =
   expect(await page.getByText("didn't respond").count()).toBe(0)
 })
 
-test('the browser prints the map with its title and its legend, which no panel has to show', async () => {
+test('the browser prints the map with its title and legend, even if no panel shows the legend', async () => {
   const { page } = await openApplication()
   await page.waitForFunction(ready)
   const sheet = page.locator('.kesto-print')

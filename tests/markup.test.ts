@@ -5,7 +5,7 @@ import { inPage, leaveMapBlank, openApplication, phone } from './openPage'
 
 const over = 'position: fixed; inset: 0; z-index: 99999; background: white'
 const huge = 'inline-size: 9000px; block-size: 9000px'
-/** What strangers would lay over the page, and have others type into. */
+/** Markup that could cover the page, or trick users into typing something. */
 const strange = `<span class="strange">
   <a href="https://other.example/" target="_top" style="${over}">Sign in <input type="password"></a>
   <form action="https://other.example/"><b style="${over}">Your name <textarea></textarea></b></form>
@@ -48,7 +48,7 @@ const open = {
     new Message({ title: 'Done', message: sanitizeHTML(${JSON.stringify(strange)}) })`,
 }
 
-/** What lies over something else than its own box, what could be typed into, and links that would replace the page. */
+/** Finds markup that covers something outside its box, controls to type in, and links that would replace the page. */
 const faults = `
   const found = new Set()
   for (let x = 5; x < innerWidth; x += 20)
@@ -65,14 +65,14 @@ const faults = `
 test.each([
   ['in a window', {}],
   ['on a phone', phone],
-])('%s, what strangers wrote reaches no further than its box', async (_, device) => {
+])('%s, markup from strangers stays inside its box', async (_, device) => {
   const visit = { config, ...device, serve: leaveMapBlank, reducedMotion: 'reduce' } as const
   const { page, errors } = await openApplication('', visit)
   await page.waitForFunction(
     "globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')",
   )
   const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
-  /** Each place, what has to be within reach beside it, and the button that leads on. */
+  /** Where markup is shown, what has to be usable beside it, and the button that leads to the next place. */
   const places: [code: string, beside: Locator[], next: Locator][] = [
     [open.tool('About'), [page.getByText('The city')], button('Close')],
     [open.tool('Bookmark'), [page.locator('.kesto-bookmark-image-node .picture').last()], button('Close')],

@@ -14,7 +14,7 @@ const config = {
 }
 const drawn = 'return _viewerMap.graphics.graphics.length'
 
-test('what is measured is read in the panel, and pop-ups wait until it is closed', async () => {
+test("the panel shows what is measured, and pop-ups don't open until it is closed", async () => {
   const { page, errors } = await openApplication('', { config })
   const popup = page.locator('.corvanePopupBox')
   await page.locator('.kesto-widget-onscreen-icon').click()
@@ -40,7 +40,7 @@ test('what is measured is read in the panel, and pop-ups wait until it is closed
   expect(errors).toEqual([])
 })
 
-test('fingers measure an area', async () => {
+test('an area can be measured by touch', async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   await page.locator('.kesto-widget-onscreen-icon').tap()
   await page.getByRole('button', { name: 'Area' }).tap()

@@ -104,7 +104,7 @@ const clickMill: Steps = async (page) => {
   await page.mouse.click(x, y)
 }
 const search: Steps = async (page) => {
-  // Beside a panel that is on its way out, the pop-up would leave the results open.
+  // If a pop-up opens while a panel is still closing, the search results stay open.
   await expect.poll(() => page.locator('.kesto-panel:visible').count()).toBe(0)
   await page.getByRole('combobox').fill('l')
   await page.keyboard.press('Enter')
@@ -126,7 +126,7 @@ const tools: [name: string, steps: Steps | null, told: string[]][] = [
   ['Edit', edit, ['row "Name Old Mill"', 'row "Notes Wet in spring Ask for the key"']],
 ]
 
-test('a layer that was moved to another database is what it was, in every tool', async () => {
+test('after a layer was moved to another database, every tool works with it as before', async () => {
   let records: object[] = []
   const serve = async (page: Page) => {
     records = await serveMovedLayer(page)
@@ -134,7 +134,7 @@ test('a layer that was moved to another database is what it was, in every tool',
   const { page, errors } = await openApplication('', { config, serve })
   const isTold = (text: string, message: string) =>
     expect.poll(() => page.locator('body').ariaSnapshot(), { message }).toContain(text)
-  // Records come part by part, in any order.
+  // Records arrive in several parts, in any order.
   const colours = `return _viewerMap.getLayer('sights')?.graphics
     .toSorted((a, b) => a.attributes.objectid - b.attributes.objectid)
     .map((graphic) => graphic.getLayer()._getSymbol(graphic).color.toHex())`

@@ -57,7 +57,7 @@ const description = {
 
 export const address = '/server/rest/services/Moved/FeatureServer/0'
 
-/** From before the layer was moved to a database that writes the names of its fields in small letters. */
+/** This map was saved before the layer was moved to a database with lowercase field names. */
 export const webMap = {
   operationalLayers: [
     {
@@ -102,8 +102,8 @@ export const webMap = {
 }
 
 /**
- * Stands in for a town's own service: fields in small letters, all values as texts, `null` for no features, lines and
- * long names in its texts. What is saved in it can be read in what it hands back.
+ * Simulates a town's own service. It has lowercase field names, returns all values as text, and `null` if there are no
+ * features. Some texts are long or have several lines. Edits are stored in the records that this function returns.
  */
 export default async function serveMovedLayer(page: Page): Promise<Attributes[]> {
   const records: Attributes[] = places.map(([name, kind, visitors, built, notes], index) => ({

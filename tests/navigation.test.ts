@@ -5,7 +5,7 @@ const ready = `globalThis._viewerMap?.loaded && document.querySelector('.corvane
 const level = 'return _viewerMap.getLevel()'
 const place = 'const { x, y } = _viewerMap.extent.getCenter(); return [x, y].map(Math.round)'
 
-test('two quick clicks zoom two levels, and the button shows where the levels end', async () => {
+test('two quick clicks zoom in two levels, and the button is disabled at the last level', async () => {
   const { page, errors } = await openApplication()
   await page.waitForFunction(ready)
   const before = await inPage<number>(page, level)
@@ -20,7 +20,7 @@ test('two quick clicks zoom two levels, and the button shows where the levels en
   expect(errors).toEqual([])
 })
 
-test('home is the configured extent, whatever the map was opened with', async () => {
+test('the home button shows the configured extent, whatever the map was opened with', async () => {
   const { page, errors } = await openApplication('?center=24.94,60.17&level=9')
   await page.waitForFunction(ready)
   const home = page.getByRole('button', { name: 'Home' })
@@ -35,7 +35,7 @@ test('home is the configured extent, whatever the map was opened with', async ()
   expect(errors).toEqual([])
 })
 
-test('the map follows the device until the next press', async () => {
+test('the map follows the device until the button is pressed again', async () => {
   const geolocation = { longitude: 24.94, latitude: 60.17 }
   const { page, errors } = await openApplication('', { geolocation, permissions: ['geolocation'], ...phone })
   await page.waitForFunction(ready)
@@ -43,7 +43,7 @@ test('the map follows the device until the next press', async () => {
   await button.tap()
   const centre = () => inPage(page, 'return _viewerMap.extent.getCenter().getLongitude().toFixed(2)')
   await expect.poll(centre).toBe('24.94')
-  // The browser's stand-in loses the device for a moment when that is moved.
+  // Check the errors now: when the simulated device moves, the browser loses it for a moment.
   expect(errors).toEqual([])
   await page.context().setGeolocation({ longitude: 25.5, latitude: 60.2 })
   await expect.poll(centre).toBe('25.50')
@@ -54,7 +54,7 @@ test('the map follows the device until the next press', async () => {
   expect(await button.getAttribute('aria-pressed')).toBe('false')
 })
 
-test('who keeps the place secret is told that it was not found', async () => {
+test("if the user doesn't share their location, a message says that it wasn't found", async () => {
   const { page } = await openApplication('', { permissions: [] })
   await page.waitForFunction(ready)
   const button = page.getByRole('button', { name: 'Find my location' })
@@ -63,7 +63,7 @@ test('who keeps the place secret is told that it was not found', async () => {
   expect(await button.getAttribute('aria-pressed')).toBe('false')
 })
 
-test('nothing on the screen covers anything else', async () => {
+test("on-screen widgets don't cover each other", async () => {
   const tablet = { viewport: { width: 768, height: 1024 } }
   for (const options of [{}, tablet, phone]) {
     const { page } = await openApplication('', options)

@@ -29,17 +29,17 @@ export const phone: BrowserContextOptions = {
 }
 
 interface Visit extends BrowserContextOptions {
-  /** Another address of the same services. */
+  /** Another URL of the same services. */
   root?: string
-  /** In the place of the application's own configuration. */
+  /** Replaces the application's own configuration. */
   config?: object | string
-  /** Further files of the application, by their paths. */
+  /** More files of the application, by their paths. */
   files?: Record<string, string | Buffer>
   /** Requests that fail, and how. */
   fails?: [address: Disturbed, failure: Failure]
   /** Runs in the page before any of its own scripts. */
   before?: () => unknown
-  /** Answers some of the page's requests itself. */
+  /** Responds to some of the page's requests. */
   serve?: (page: Page) => Promise<unknown>
 }
 
@@ -50,21 +50,21 @@ const types: Record<string, string> = {
   png: 'image/png',
 }
 
-/** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
+/** Opens the built application. `errors` lists its errors, and `asked` the URLs that it has requested. */
 export async function openApplication(
   query = '',
   { root = inject('services'), config, files = {}, fails, before, serve, ...options }: Visit = {},
 ) {
-  // What tests wait for is text that runs in the page, which its own policy forbids; some look at that, too.
-  // A page tells days by its reader's time zone, and tests run in any.
+  // Tests run code in the page, which its content security policy forbids. Some tests check the policy itself. Dates
+  // depend on the browser's time zone, so it is always the same.
   const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true, timezoneId: 'UTC' }
   const context = await browser.newContext({ ...usual, ...options })
-  // A busy machine is no reason to fail.
+  // A test must not fail because the machine is busy.
   context.setDefaultTimeout(60_000)
   const page = await context.newPage()
   pages.push(page)
   const errors: string[] = []
-  // What comes late on a busy machine is no mistake; whoever misses it finds out.
+  // Slow responses on a busy machine aren't errors. If a test needs the response, it fails anyway.
   const note = (text: string) =>
     (fails || !text.includes('There was no response within')) && errors.push(text)
   page.on('pageerror', (error) => note(String(error)))
@@ -72,7 +72,7 @@ export async function openApplication(
     if (message.type() === 'error') note(message.text())
   })
   await page.addInitScript(paintNothing)
-  // Some of the browsers that the page is for have neither.
+  // Some of the supported browsers don't have these methods.
   await page.addInitScript(() => ['parse', 'canParse'].map((name) => Reflect.deleteProperty(URL, name)))
   if (before) await page.addInitScript(before)
   const asked: string[] = []
@@ -95,11 +95,11 @@ export async function openApplication(
   }
   await serve?.(page)
   if (fails) await simulateFailure(page, ...fails)
-  // Of a page that lacks a file for ever, no browser says that it is loaded.
+  // If a file never arrives, the page never fires "load".
   await page.goto(`${root}/${query}`, {
     waitUntil: fails?.[1] === 'silence' ? 'commit' : 'load',
   })
-  /** Until nothing more has been asked for some milliseconds. */
+  /** Waits until there has been no request for some milliseconds. */
   const rest = (time = 250, message?: string) => {
     const countAwaited = async () => {
       if (!awaited.size) await page.waitForTimeout(time)
@@ -110,14 +110,14 @@ export async function openApplication(
   return { page, errors, asked, rest }
 }
 
-/** Everything is in its place, but the browser needn't paint it; whoever asks what can be read disables this sheet. */
+/** Lays out the page without painting it, which saves time. Tests that check readability disable this style sheet. */
 function paintNothing() {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync(':root { opacity: 0 }')
   document.adoptedStyleSheets.push(sheet)
 }
 
-/** Gives an open page another application, as the builder does: with a map of its own, and nothing open. */
+/** Opens another application in an open page, as the builder does, with its own map and nothing open. */
 export function configure(page: Page, config: object): Promise<void> {
   return inPage(
     page,
@@ -134,7 +134,7 @@ export function configure(page: Page, config: object): Promise<void> {
   )
 }
 
-/** Where nobody looks at what the map shows, each change of what lies above it would draw it anew. */
+/** For tests that don't look at the map. Otherwise, it would be drawn again whenever something above it changes. */
 export async function stopDrawing(page: Page | Frame): Promise<void> {
   await page.waitForFunction('globalThis._viewerMap?.loaded')
   await page.evaluate('for (const id of _viewerMap.layerIds) _viewerMap.getLayer(id).suspend()')
@@ -145,7 +145,7 @@ const pixel = Buffer.from(
   'base64',
 )
 
-/** To `serve` where nobody looks at what the map shows: the services need draw none of it. */
+/** For the `serve` option of tests that don't look at the map, so that the services don't have to draw it. */
 export function leaveMapBlank(page: Page): Promise<unknown> {
   return page.route(
     ({ pathname, searchParams }) =>
@@ -156,12 +156,9 @@ export function leaveMapBlank(page: Page): Promise<unknown> {
 }
 
 /**
- * For cases that differ in their configuration: the first opens a page, the others go on with it, and only what
- * fails leaves the next one with a fresh page:
- *
- *     const openNext = inTurn('?locale=ar')
- *     test.each(configs)('%s', async (config) => {
- *       const { page } = await openNext(config)
+ * For tests that only differ in their configuration. The first one opens a page, and the others reuse it. After a test
+ * has failed, the next one gets a fresh page.
+ * Call `const openNext = inTurn()` once, and `const { page } = await openNext(config)` in each test.
  */
 export function inTurn(query?: string, visit: Visit = {}, goOn = configure) {
   let opened: Awaited<ReturnType<typeof openApplication>> | undefined
@@ -180,12 +177,12 @@ export function inTurn(query?: string, visit: Visit = {}, goOn = configure) {
   }
 }
 
-/** Runs in the page, with the application's own modules at hand. */
+/** Runs code in the page, which can import the application's modules. */
 export function inPage<T>(page: Page | Frame, code: string): Promise<T> {
   return page.evaluate(`(async () => { ${code} })()`) as Promise<T>
 }
 
-/** For a button that goes when the page has done by itself what it offers: that may be any moment. */
+/** Presses a button if it is still there. The page may remove it at any moment, once it has done the same by itself. */
 export function pressIfThere(button: Locator): Promise<void> {
   return button.evaluateAll((nodes: HTMLElement[]) => {
     for (const node of nodes) node.click()
@@ -197,7 +194,7 @@ export function asksToLeave(page: Page): Promise<boolean> {
   return inPage(page, "return !dispatchEvent(new Event('beforeunload', { cancelable: true }))")
 }
 
-/** Opens the application in the place of a page that a phone has dropped in the background, without another word. */
+/** Simulates a phone that drops the page in the background without notice, and opens the application again. */
 export async function dropAndReopen(page: Page): Promise<Page> {
   await inPage(
     page,
@@ -207,12 +204,12 @@ export async function dropAndReopen(page: Page): Promise<Page> {
   return crashAndReopen(page)
 }
 
-/** The same for a page that crashes while somebody is at it. */
+/** Like `dropAndReopen`, but the page crashes while it is being used. */
 export async function crashAndReopen(page: Page): Promise<Page> {
   const [context, address] = [page.context(), page.url()]
   const tools = await context.newCDPSession(page)
   const gone = page.waitForEvent('crash')
-  // Nobody is left to answer.
+  // A crashed page doesn't respond.
   tools.send('Page.crash').catch(() => {})
   await gone
   await page.close()
@@ -222,7 +219,7 @@ export async function crashAndReopen(page: Page): Promise<Page> {
   return next
 }
 
-/** From the header, on the portal's own page. */
+/** Signs in from the header, on the portal's own page. */
 export async function signInAtPortal(page: Page, who: 'publisher' | 'viewer'): Promise<void> {
   const section = page.locator('.signin-section')
   const [popup] = await Promise.all([page.waitForEvent('popup'), section.getByText('Sign In').click()])
@@ -237,9 +234,9 @@ export async function answerPortal(popup: Page, who: 'publisher' | 'viewer'): Pr
   await popup.press('input[name="password"]', 'Enter')
 }
 
-/** As the sign-in page would. */
+/** Signs in like the sign-in page, but without opening it. */
 export async function signIn(page: Page, who: 'publisher' | 'viewer' = 'publisher'): Promise<void> {
-  // Before that it doesn't know its portal.
+  // Before that, the application doesn't know its portal.
   await page.waitForFunction('globalThis._viewerMap')
   await inPage(
     page,

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import pg from 'pg'
 
-/** Makes a database of its own on the server that an address names. */
+/** Creates a separate database on the server with the given URL. */
 export default async function ownDatabase(server: string) {
   const name = `services_test_${randomBytes(4).toString('hex')}`
   await run(`CREATE DATABASE ${name} TEMPLATE template0 ENCODING 'UTF8' LC_COLLATE 'C' LC_CTYPE 'C.UTF-8'`)
@@ -9,7 +9,7 @@ export default async function ownDatabase(server: string) {
   address.pathname = name
   return {
     address: address.href,
-    /** As if the server ended. */
+    /** Simulates a server that stops. */
     async takeAway() {
       await run(`ALTER DATABASE ${name} ALLOW_CONNECTIONS false`)
       await run(`SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${name}'`)
@@ -18,7 +18,7 @@ export default async function ownDatabase(server: string) {
     remove,
   }
 
-  /** The server waits with it for every statement that nothing stops; then the database goes with the server. */
+  /** The server waits for statements that can't be interrupted. If that takes too long, the database stays. */
   function remove(): Promise<void> {
     return run(`DROP DATABASE ${name} WITH (FORCE)`, 10_000).catch(({ message }) =>
       console.warn(`${name} is still there: ${message}`),

@@ -29,7 +29,7 @@ test.each([
     '{ "theme": { "name": "Plain" }, "widgetOnScreen": { "widgets": [{}, { "uri": "widgets/Mine/Widget" }] } }',
     ['themes/Plain/'],
   ],
-])('the application is built with every sound configuration: %s', (_, text, folders) => {
+])('the build accepts every valid configuration, and reports errors in others: %s', (_, text, folders) => {
   const app = `${makeFolder()}/`
   writeFileSync(`${app}config.json`, text)
   expect(foldersAtStart(app)).toEqual(folders)
@@ -37,7 +37,7 @@ test.each([
   expect(() => foldersAtStart(app)).toThrow(`${app}config.json isn't valid JSON. Check line 2.`)
 })
 
-test('what goes out has the licences of its libraries with it, also the page that goes alone', () => {
+test('the built application includes the licenses of its libraries, and so does the standalone page', () => {
   const read = (name: string) => readFileSync(join(inject('application'), name), 'utf8')
   const text = read('licences.txt')
   for (const name of ['dompurify', 'echarts', 'jsts', 'ol', 'proj4'])
@@ -49,7 +49,7 @@ test('what goes out has the licences of its libraries with it, also the page tha
   expect(page.slice(page.lastIndexOf('</html>'))).toContain('OpenLayers Contributors')
 })
 
-test('what people have put into the built application outlasts every build, and the page is that of the last', async () => {
+test('files that users have added to the built application survive every build, and the page is that of the last build', async () => {
   const root = makeFolder()
   const dist = join(root, 'dist')
   const read = (name: string) => readFileSync(join(dist, name), 'utf8')
@@ -80,7 +80,7 @@ test('what people have put into the built application outlasts every build, and 
   }
 
   await buildAll('console.log(1)', { 'config.json': 'ours', 'texts.json': 'first', 'gone.json': 'old' })
-  // As an earlier version leaves it.
+  // Simulate what an earlier version has left.
   const cache = join(root, 'node_modules/.cache')
   mkdirSync(cache, { recursive: true })
   const files = JSON.parse(read('.built-files.json'))
@@ -111,7 +111,7 @@ test('what people have put into the built application outlasts every build, and 
     said.mock.calls.filter(([text]) => /you changed them: config\.json\. To/.test(text)).length
   expect(outdated()).toBe(2)
   write('config.json', 'mine and ours')
-  // Within one tick of the clock.
+  // Simulate files that were written at the same moment.
   const now = new Date()
   for (const name of ['.built-files.json', 'config.json']) utimesSync(join(dist, name), now, now)
   await buildAll('console.log(4)', { ...next, 'texts.json': 'third' })
@@ -122,7 +122,7 @@ test('what people have put into the built application outlasts every build, and 
   expect(own.map(read)).toEqual(own.map(() => 'mine'))
   expect(['texts.json', 'licences.txt'].map(read)).toEqual(['third', 'ours'])
   expect(existsSync(join(dist, 'gone.json'))).toBe(false)
-  // Pages that the version before has opened need its scripts.
+  // Pages that were opened before the build still need its old scripts.
   const scripts = () => readdirSync(join(dist, 'assets')).filter((name) => name !== 'mine.svg')
   const codes = () =>
     scripts()
@@ -135,7 +135,7 @@ test('what people have put into the built application outlasts every build, and 
   expect(read(`assets/${script}`)).toContain('4')
   expect(read('index.html.before')).toContain('mine')
 
-  // Whoever goes back to that earlier version finds there what isn't people's own.
+  // If someone goes back to the earlier version, it still finds a list of the files that aren't the users' own.
   const former = JSON.parse(readFileSync(join(cache, 'built-files.json'), 'utf8'))
   expect(former.folder).toBe(dist)
   const digestOf = (name: string) => createHash('sha256').update(read(name)).digest('base64')

@@ -27,24 +27,29 @@ const besideMap = { top: 0, bottom: 0, width: 300, relativeTo: 'map' }
 test.each([
   ['FoldableTheme', 'DockablePanel', { region: 'left' }],
   ['ZavazidOduTheme', 'LDockablePanel', {}],
-])('in the %s the map moves aside for its %s, once', async (theme, panel, options) => {
-  const { page, errors } = await openApplication('', { config: groupIn(theme, panel, besideMap, options) })
-  await page.waitForSelector('text=I am a demo widget')
-  const mapBox = () => page.locator('#map').boundingBox()
-  await expect.poll(mapBox).toEqual({ x: 300, y: 40, width: 980, height: 760 })
-  expect(await page.locator('#tools_panel').boundingBox()).toEqual({ x: 0, y: 40, width: 300, height: 760 })
+])(
+  'in the %s, the map moves aside for its %s, and is resized only once each time',
+  async (theme, panel, options) => {
+    const { page, errors } = await openApplication('', { config: groupIn(theme, panel, besideMap, options) })
+    await page.waitForSelector('text=I am a demo widget')
+    const mapBox = () => page.locator('#map').boundingBox()
+    await expect.poll(mapBox).toEqual({ x: 300, y: 40, width: 980, height: 760 })
+    expect(await page.locator('#tools_panel').boundingBox()).toEqual({ x: 0, y: 40, width: 300, height: 760 })
 
-  await page.evaluate('resizes = 0; _viewerMap.on("resize", () => resizes++)')
-  await page.click('#tools_panel > .bar')
-  await expect.poll(mapBox).toEqual({ x: 0, y: 40, width: 1280, height: 760 })
-  await page.click('#tools_panel > .bar')
-  await expect.poll(mapBox).toEqual({ x: 300, y: 40, width: 980, height: 760 })
-  await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))')
-  expect(await page.evaluate('resizes')).toBe(2)
-  expect(errors).toEqual([])
-})
+    await page.evaluate('resizes = 0; _viewerMap.on("resize", () => resizes++)')
+    await page.click('#tools_panel > .bar')
+    await expect.poll(mapBox).toEqual({ x: 0, y: 40, width: 1280, height: 760 })
+    await page.click('#tools_panel > .bar')
+    await expect.poll(mapBox).toEqual({ x: 300, y: 40, width: 980, height: 760 })
+    await page.evaluate(
+      'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))',
+    )
+    expect(await page.evaluate('resizes')).toBe(2)
+    expect(errors).toEqual([])
+  },
+)
 
-test('a sidebar that folds and unfolds beside the map leaves it where it was', async () => {
+test("folding and unfolding a sidebar beside the map doesn't move the map's center", async () => {
   const position = { left: 0, top: 0, bottom: 0, relativeTo: 'browser' }
   const config = {
     ...town,

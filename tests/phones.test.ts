@@ -20,7 +20,7 @@ const isReady = `globalThis._viewerMap?.loaded && globalThis._panelManager?.widg
   && !document.querySelector('#kesto-layout-manager > .kesto-loading-shelter')`
 const still = { ...phone, reducedMotion: 'reduce', serve: leaveMapBlank } as const
 
-/** As the system's settings do it for whoever reads small letters badly. */
+/** Enlarges the text, as phones do for users who can't read small text. */
 function enlargeText() {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync('html { text-size-adjust: 160% }')
@@ -29,7 +29,7 @@ function enlargeText() {
 
 const openNext = inTurn('', { ...still, before: enlargeText })
 
-/** Wherever the theme keeps it. */
+/** Opens a tool, wherever the theme has it. */
 function openTool(page: Page, label: string): Promise<void> {
   return inPage(
     page,
@@ -46,7 +46,7 @@ const closeTools = (page: Page) =>
     'await Promise.all(_panelManager.panels.filter((panel) => !panel.configId).map((panel) => _panelManager.closePanel(panel)))',
   )
 
-/** What is wrong with the panel that was made last of those that are open. */
+/** Checks the newest open panel for problems. */
 const faults = `(() => {
   const found = _panelManager.panels.findLast(({ state, configId }) => state !== 'closed' && !configId)?.domNode
   if (!found) return ['not open']
@@ -75,7 +75,7 @@ test.each([
   ['DartTheme', density, 'Layer List'],
   ['DemoTheme', samples, 'Demo'],
 ])(
-  'in the %s a tool can be read and used, also when the phone was turned while it was closed',
+  'in the %s, a tool can be read and used, even if the phone was rotated while the tool was closed',
   async (theme, config, label) => {
     const { page } = await openNext(config)
     expect(config.theme.name).toBe(theme)
@@ -89,7 +89,7 @@ test.each([
   },
 )
 
-test('the attribute table shows large records on a phone on its side, and is as high as before when that is turned back', async () => {
+test('the attribute table shows large records on a phone in landscape, and has its old height again in portrait', async () => {
   const { page } = await openApplication('', { ...still, config: application, before: enlargeText })
   const table = page.locator('.kesto-widget-attributetable')
   await page.locator('.kesto-widget-attributetable-bar').tap()
@@ -116,7 +116,7 @@ test.each([
   ['LaunchpadTheme', neighbourhood],
   ['BoxTheme', incident],
   ['DartTheme', density],
-])('in the %s a tool and the table leave a low phone to each other', async (_theme, config) => {
+])('in the %s, a tool and the attribute table take turns on a phone in landscape', async (_theme, config) => {
   const table = {
     id: 'table',
     uri: 'widgets/AttributeTable/Widget',
@@ -139,7 +139,7 @@ test.each([
   await expect.poll(() => page.evaluate(faults)).toEqual(['not open'])
 })
 
-test('above an open table, a low phone still shows the tools that found no place in the header', async () => {
+test("on a phone in landscape, tools that don't fit in the header can be opened above an attribute table", async () => {
   const { page } = await openApplication('', { ...still, config: city, viewport: onItsSide })
   await page.waitForFunction(isReady)
   await page.locator('.kesto-widget-attributetable-bar').tap()
@@ -149,7 +149,7 @@ test('above an open table, a low phone still shows the tools that found no place
   await expect.poll(() => page.evaluate(faults)).toEqual([])
 })
 
-test('a form beside a panel that leaves a strip of the map has the whole page', async () => {
+test('a maximized form has the whole page, even beside a panel that leaves only a strip of the map', async () => {
   const { page } = await openApplication('', { ...still, config: analysis })
   await page.waitForFunction(isReady)
   await openTool(page, 'Layer List')
@@ -170,7 +170,7 @@ test('a form beside a panel that leaves a strip of the map has the whole page', 
   await expect.poll(() => page.evaluate(isWhole)).toBe(true)
 })
 
-test('what ends a panel that leaves a strip of the map can be scrolled out from under a notice', async () => {
+test('the end of a panel that leaves only a strip of the map can be scrolled out from under a notice', async () => {
   const viewport = { width: 390, height: 480 }
   const { page } = await openApplication('?find=nowhere', { ...still, config: analysis, viewport })
   const notice = page.locator('.corvaneMapNotices')
@@ -186,7 +186,7 @@ test('what ends a panel that leaves a strip of the map can be scrolled out from 
   await expect.poll(isFree).toBe(true)
 })
 
-test('of several tools in the DartTheme, a phone shows one, and the others as icons that bring them back', async () => {
+test('in the DartTheme, a phone shows one of several open tools, and the others as icons that bring them back', async () => {
   const names = ['Demo', 'Simple', 'WidgetCommunication/WidgetA']
   const widgets = names.map((name) => ({ uri: `widgets/samplewidgets/${name}/Widget`, label: name }))
   const pool = { ...density.widgetPool, groups: [{ id: 'samples', label: 'Samples', widgets }] }

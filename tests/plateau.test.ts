@@ -23,14 +23,14 @@ const withTools = (count: number) => ({
   },
 })
 
-/** Left, top, right and bottom edge of an element on the page. */
+/** The left, top, right, and bottom edge of an element on the page. */
 const edgesOf = (page: Page, selector: string) =>
   page.$eval(selector, (element) => {
     const { left, top, right, bottom } = element.getBoundingClientRect()
     return [left, top, right, bottom].map(Math.round)
   })
 
-test('the map makes room for the panel that fills the strip beside it, and takes it back', async () => {
+test('the map makes room for the panel in the strip beside it, and takes the room back', async () => {
   const { page, errors } = await openApplication('', { config: withTools(3) })
   const map = () => edgesOf(page, '#map')
   await page.click('.icon-strip [title="Tool 0"]')
@@ -50,12 +50,12 @@ test('the map makes room for the panel that fills the strip beside it, and takes
   await expect.poll(map).toEqual([0, 48, 640, 700])
   await page.click('.close-btn:visible')
   await expect.poll(map).toEqual([0, 48, 1000, 700])
-  // One for each change, and none for the panel that took the other's place.
+  // The map is resized once for each change, and not at all when one panel replaces another.
   expect(await count()).toBeLessThanOrEqual(5)
   expect(errors).toEqual([])
 })
 
-test('a tool whose icon is clicked while its panel fades away comes back', async () => {
+test("if a tool's icon is clicked while its panel fades out, the tool opens again", async () => {
   const config = withTools(1)
   const { panel } = config.widgetPool
   const onScreen = { ...demo(1), panel, position: { left: 60, top: 60 } }
@@ -81,7 +81,7 @@ test('a tool whose icon is clicked while its panel fades away comes back', async
   }
 })
 
-test('on a phone a swipe turns the pages of tiles, and the map stands above the panel', async () => {
+test('on a phone, swiping turns the pages of tiles, and the map is above the panel', async () => {
   const { page } = await openApplication(`?find=${'Nowhere+'.repeat(40)}`, {
     config: withTools(16),
     ...phone,
@@ -90,7 +90,7 @@ test('on a phone a swipe turns the pages of tiles, and the map stands above the 
   await page.tap('.icon-strip [title="more"]')
   const tile = (i: number) => page.locator(`.kesto-header-more-popup button[title="Tool ${i}"]`)
   await tile(2).waitFor()
-  // Notices lie below the menu.
+  // Notices don't cover the menu.
   await page.locator('.kesto-header-more-popup .point').last().click({ trial: true, timeout: 20_000 })
   const touch = await page.context().newCDPSession(page)
   const swipe = async (from: number, to: number) => {

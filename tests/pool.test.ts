@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
 
-/** A theme's controller in its simplest form: a button for each entry of the pool. */
+/** The simplest controller for a theme: a button for each entry of the pool. */
 const files = {
   'widgets/Bar/manifest.json': JSON.stringify({
     name: 'Bar',
@@ -92,7 +92,7 @@ const config = {
 const publish = (page: Page, name: string, data: object) =>
   inPage(page, `(await import('toolkit/topic')).default.publish('builder/${name}', ${JSON.stringify(data)})`)
 
-test('a controller opens the pool: single widgets and groups, each in one panel', async () => {
+test('a controller opens the widgets and groups of the pool, each in its own panel', async () => {
   const { page, errors } = await openApplication('', { config, files })
   await page.click('#bar >> text=Talk')
   await page.waitForSelector('#talk_panel >> text=Publish Data With History')
@@ -108,7 +108,7 @@ test('a controller opens the pool: single widgets and groups, each in one panel'
   await dialog.accept()
   await clicked
 
-  // A change of one of its widgets makes the controller anew, with all that was open.
+  // If one of its widgets changes, the controller is created again, and everything that was open reopens.
   const element = sample('demo', 'Demo', { config: { configText: 'second' } })
   await inPage(
     page,
@@ -120,7 +120,7 @@ test('a controller opens the pool: single widgets and groups, each in one panel'
   await page.waitForSelector('#talk_panel >> text=[second]')
   await page.waitForSelector('#library_panel >> text=added by the outside library')
 
-  // What leaves the pool leaves the page.
+  // Widgets that are removed from the pool disappear from the page.
   await publish(page, 'widgetPoolChanged', {
     controllerId: 'bar',
     widgets: [],
@@ -132,7 +132,7 @@ test('a controller opens the pool: single widgets and groups, each in one panel'
   expect(errors).toEqual([])
 })
 
-test('a widget is opened by its id, wherever it lives, also on a phone', async () => {
+test('a widget can be opened by its ID, wherever it is, even on a phone', async () => {
   const { page } = await openApplication('', { config, files, ...phone })
   await page.waitForSelector('#bar button')
   const state = await inPage(
@@ -149,7 +149,7 @@ test('a widget is opened by its id, wherever it lives, also on a phone', async (
      const { left, top } = widget.domNode.getBoundingClientRect()
      return [left, top]`,
   )
-  // Under its icon of 40 pixels.
+  // Below its icon, which is 40 pixels high.
   expect(beside).toEqual([7, 48])
   expect(await page.locator('#talk_panel').boundingBox()).toMatchObject({
     x: 0,

@@ -28,7 +28,7 @@ async function open() {
   return { page, errors, form, print, entry: form.getByRole('listitem').last() }
 }
 
-/** Draws what no service knows, in the middle of the map. */
+/** Draws a polygon at the center of the map that no service has. */
 const draw = (page: Page) =>
   inPage(
     page,
@@ -41,7 +41,7 @@ const draw = (page: Page) =>
     _viewerMap.graphics.add(new Graphic(new Polygon({ rings: [ring], spatialReference }), symbol))`,
   )
 
-test('a map with drawings comes out by keyboard, in the chosen format and layout', async () => {
+test('a map with drawings can be printed by keyboard, in the selected format and layout', async () => {
   const { page, errors, form, entry } = await open()
   await draw(page)
   await form.getByLabel('Layout').selectOption('MAP_ONLY')
@@ -74,7 +74,7 @@ test('a map with drawings comes out by keyboard, in the chosen format and layout
   expect(errors).toEqual([])
 })
 
-test('says why there is no print, and keeps what was written', async () => {
+test('the widget says why a print failed, and keeps what was entered', async () => {
   const { page, form, print, entry } = await open()
   const title = form.getByRole('textbox', { name: 'Map Title' })
   await title.fill('For the wall')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { inPage, leaveMapBlank, openApplication } from './openPage'
 
-/** What runs before each of them: the map, a place for a control, and a short wait. */
+/** This runs before each of them. It provides the map, a node for a control, and a function that waits. */
 const start = `
   const map = _viewerMap
   const place = () => map.container.parentElement.appendChild(document.createElement('div'))
@@ -13,8 +13,8 @@ const start = `
 `
 
 /**
- * What modules of other people import of the application, with what a call does. All of it holds, even where nothing
- * here uses it.
+ * What modules by other developers import from the application, with what they get. All of it has to work, even if
+ * nothing here uses it.
  */
 const promised: [what: string, code: string, answer: unknown][] = [
   [
@@ -326,7 +326,7 @@ const plugin = `
     static remove() {}
   }`
 
-test('other people’s modules find what the application promises them', async () => {
+test('modules by other developers find what the application promises them', async () => {
   const { page, errors } = await openApplication('', {
     serve: leaveMapBlank,
     permissions: ['geolocation'],

@@ -8,7 +8,7 @@ const properties = { hasLocale: false, hasUIFile: false, hasConfig: false, hasSt
 const manifest = { name: 'Outside', '2D': true, version: '1.0', label: 'Outside' }
 const withSetting = { hasSettingUIFile: false, hasSettingLocale: false, hasSettingStyle: false }
 
-/** Classes in plain JavaScript, whose fields come after all that their base does. */
+/** Classes in plain JavaScript. Their fields are set after the constructor of the base class has finished. */
 const files = {
   'widgets/Outside/manifest.json': JSON.stringify({
     ...manifest,
@@ -82,7 +82,7 @@ config.widgetOnScreen.widgets = [
 ]
 const open = inTurn('', { files }, () => Promise.resolve())
 
-/** Answers requests by the first line whose beginning is in the address. */
+/** Responds to each request with the first record whose key is in the URL. */
 const answer = (answers: Record<string, object>) => `
   const fetch = (globalThis.ownFetch ??= globalThis.fetch)
   globalThis.fetch = async (address, options) => {
@@ -90,7 +90,7 @@ const answer = (answers: Record<string, object>) => `
     return found ? Response.json(found[1]) : fetch(address, options)
   }`
 
-/** What other people's modules import, what they do with it, and what comes of that. */
+/** What modules by other developers import, what they do with it, and the result. */
 const promises: Record<string, [code: string, result: unknown]> = {
   'kesto/BaseWidget: template, style class and elements': [
     `const { innerHTML, classList } = await wait(() => document.querySelector('#outside li')?.closest('#outside'))
@@ -262,7 +262,7 @@ test.each(Object.entries(promises))('%s', async (_, [code, result]) => {
   expect(errors).toEqual([])
 })
 
-test('the builder shows a settings page of others what is set, and gets it back', async () => {
+test('the builder gives a settings page by another developer its settings, and saves what it returns', async () => {
   const stored = { name: 'Ann' }
   const [widget] = config.widgetOnScreen.widgets
   const { page, errors } = await openApplication('builder/#tools', {
@@ -276,7 +276,7 @@ test('the builder shows a settings page of others what is set, and gets it back'
   expect(errors).toEqual([])
 })
 
-test('texts that lie beside a built application are read in the language of the page', async () => {
+test('a widget added to a built application uses its texts in the language of the page', async () => {
   const folder = 'widgets/Outside/'
   const translated = {
     ...files,

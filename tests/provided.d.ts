@@ -7,11 +7,11 @@ interface Account {
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** The address of the embedded services, without a slash at its end. */
+    /** The URL of the embedded services, without a slash at the end. */
     services: string
     /** The folder that the built application is served from. */
     application: string
-    /** Who may sign in to them: `publisher` with rights and `viewer` without. */
+    /** The accounts that can sign in to them: `publisher` with privileges, and `viewer` without. */
     accounts: { publisher: Account; viewer: Account }
   }
 }

@@ -10,12 +10,12 @@ export const bundles = readdirSync(app, { recursive: true, encoding: 'utf8' })
   .filter((path) => /(^|\/)nls\/[^/]+\.json$/.test(path))
   .sort()
 
-/** A record of the application; none for a file that isn't there. */
+/** Reads a JSON file of the application, or returns an empty record if there is none. */
 export function readRecord(path: string): Record<string, unknown> {
   return existsSync(app + path) ? JSON.parse(readFileSync(app + path, 'utf8')) : {}
 }
 
-/** Adds what there is to read in a record to a list. */
+/** Collects all texts in a record. */
 export function takeTexts(value: unknown, texts: Set<string>): void {
   if (typeof value === 'string') {
     texts.add(oneLine(value))
@@ -29,11 +29,11 @@ export function takeTexts(value: unknown, texts: Set<string>): void {
 }
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
-/** Names of layers, places and categories are often put in a row. */
+/** Names of layers, places, and categories are often joined to one text. */
 const partsOf = (text: string) =>
   text.split(/[;|•:(),\n]| - /).map((part) => oneLine(part).replace(/^[\d.]+ /, ''))
 
-/** A language for trying: all that is English stands in brackets. */
+/** A test language with all English texts in brackets. */
 export function pseudoTexts(): string {
   const texts = bundles.map((path) => [path, mark(readRecord(path))])
   const names = bundles.map((path) => [
@@ -51,7 +51,7 @@ function mark(text: unknown): unknown {
   )
 }
 
-/** What people read or hear on the page that has no brackets and isn't among the data. */
+/** Finds texts on the page, including those for screen readers, that have no brackets and don't come from the data. */
 export async function findUntranslated(page: Page, data: Set<string>): Promise<string[]> {
   const texts = await page.evaluate(() => {
     const found = new Set<string>()
@@ -64,13 +64,13 @@ export async function findUntranslated(page: Page, data: Set<string>): Promise<s
     return [...found]
   })
   const isWord = (text: string) => /\p{L}{2}/u.test(text.replace(/\d [AP]M\b/g, ''))
-  // What browsers say of numbers, they say in English here.
+  // The units that browsers add to numbers are English here.
   return texts
     .map((text) => oneLine(withoutMarked(text).replace(/\d miles?\b/, '')))
     .filter((text) => !data.has(text) && partsOf(text).some((part) => isWord(part) && !data.has(part)))
 }
 
-/** Texts in brackets may hold others. */
+/** Texts in brackets can contain others. */
 function withoutMarked(text: string): string {
   const rest = text.replace(/⟦[^⟦⟧]*⟧/g, ' ')
   return rest === text ? text : withoutMarked(rest)

@@ -13,7 +13,7 @@ const openNext = inTurn()
 const buttonIn = (page: Page | FrameLocator) => (name: string) =>
   page.getByRole('button', { name, exact: true })
 
-test('the parcels of an owner in a drawn area: found, read, and kept as a layer', async () => {
+test('the parcels of an owner in a drawn area can be found, read, and kept as a layer', async () => {
   const { page, errors } = await openNext(config)
   const button = buttonIn(page)
   await button('Find Records').click()
@@ -51,7 +51,7 @@ test('the parcels of an owner in a drawn area: found, read, and kept as a layer'
   expect(errors).toEqual([])
 })
 
-test('the keyboard alone leads from the question to the place on the map', async () => {
+test('the keyboard alone leads from the query to a result on the map', async () => {
   const { page } = await openNext(config)
   const { keyboard } = page
   await buttonIn(page)('Find Records').press('Enter')
@@ -67,7 +67,7 @@ test('the keyboard alone leads from the question to the place on the map', async
   await page.getByRole('dialog').getByText("D'Angelo").first().waitFor()
 })
 
-test('on a phone the pop-up begins as the title of the result', async () => {
+test('on a phone, the pop-up begins with the title of the result', async () => {
   const { page } = await openApplication('?config=configs/city.json', phone)
   const button = buttonIn(page)
   await button('more').click()
@@ -80,12 +80,12 @@ test('on a phone the pop-up begins as the title of the result', async () => {
   await expect.poll(() => page.locator('.corvanePopupMobile .title').innerText()).toBe(title)
 })
 
-test('whatever fails is said where it is looked for, and can be asked again', async () => {
+test('every kind of failure is reported in the widget, and the query can be tried again', async () => {
   const { page } = await openNext(config)
   const button = buttonIn(page)
   await button('Find Records').click()
   await button('Open requests').waitFor()
-  // While anything is in the way of requests, those that hang never get through.
+  // Remove what the previous test did to requests. Otherwise, those that hang would never finish.
   await page.unrouteAll()
   await page.clock.install()
   const steps = [
@@ -101,13 +101,13 @@ test('whatever fails is said where it is looked for, and can be asked again', as
       else await page.getByText('The query failed.').waitFor()
       await clear()
     }
-    // Who was silent has answered after all.
+    // The last request was only delayed, and gets its response now.
     await again.waitFor({ state: 'detached' })
   }
   await page.locator('.query-result-item').first().waitFor()
 })
 
-test('a query that is set up in the builder answers today and from the saved file', async () => {
+test('a query that was set up in the builder works there and from the saved file', async () => {
   const config = {
     ...town,
     theme: { name: 'FoldableTheme' },
@@ -122,7 +122,7 @@ test('a query that is set up in the builder answers today and from the saved fil
   await button('Add query').click()
   await application.getByRole('treeitem', { name: 'Building Projects', exact: true }).click()
   await button('OK').last().click()
-  // The chooser takes a moment to go.
+  // The layer chooser takes a moment to close.
   await expect.poll(() => button('OK').count()).toBe(1)
   await application.getByRole('textbox', { name: 'Name' }).fill('What is built')
   await application.getByRole('tab', { name: 'Results' }).click()

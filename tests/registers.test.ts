@@ -62,7 +62,7 @@ const configFor = (id: number) => {
   }
 }
 
-/** The town's map with one layer of that server. */
+/** The town's map with one layer from `server`. */
 const serveMap = (id: number) => (page: Page) =>
   page.route('**/content/items/registers**', (route) => {
     const layer = { id: 'monuments', title: 'Monuments', layerType: 'OrluneFeatureLayer', popupInfo }
@@ -106,21 +106,18 @@ test.each([
   ['describes its fields in small letters', 3, true],
   ['keeps the ids of its records to itself', 4, true],
   ['keeps records to itself, too', 5, false],
-])(
-  'of a server that %s, every tool has all records or says that some are missing',
-  async (_, id, isWhole) => {
-    const { page } = await openApplication('', { config: configFor(id), serve: serveMap(id) })
-    const count = `return _viewerMap.getLayer('monuments')?.graphics.length`
-    await expect.poll(() => inPage(page, count)).toBe(isWhole ? 2600 : 500)
-    for (const [name, steps, whole] of tools) {
-      const icon = page.locator(`[settingid="${name}"]`)
-      await icon.click()
-      await steps?.(page)
-      const told = isWhole ? whole : 'The service returned only part of the results.'
-      await expect.poll(() => page.locator('body').ariaSnapshot(), { message: name }).toContain(told)
-      if (name === 'NearMe')
-        expect(await page.locator('.corvaneCTFeatureListItem').count()).toBe(isWhole ? 2600 : 250)
-      await icon.click()
-    }
-  },
-)
+])('if a server %s, every tool has all records or says that some are missing', async (_, id, isWhole) => {
+  const { page } = await openApplication('', { config: configFor(id), serve: serveMap(id) })
+  const count = `return _viewerMap.getLayer('monuments')?.graphics.length`
+  await expect.poll(() => inPage(page, count)).toBe(isWhole ? 2600 : 500)
+  for (const [name, steps, whole] of tools) {
+    const icon = page.locator(`[settingid="${name}"]`)
+    await icon.click()
+    await steps?.(page)
+    const told = isWhole ? whole : 'The service returned only part of the results.'
+    await expect.poll(() => page.locator('body').ariaSnapshot(), { message: name }).toContain(told)
+    if (name === 'NearMe')
+      expect(await page.locator('.corvaneCTFeatureListItem').count()).toBe(isWhole ? 2600 : 250)
+    await icon.click()
+  }
+})

@@ -6,7 +6,7 @@ import simulateFailure, { failures } from './simulateFailure'
 
 const dashboard = `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra/Dashboard`
 
-/** How many reports there are, by the values of a field; of one person, if one is named. */
+/** The number of reports for each value of a field. With `fieldValue`, counts only the reports of that person. */
 async function counts(field: string, fieldValue?: string): Promise<Record<string, number>> {
   const ofPerson = { singleAttributeFilter: [{ fieldName: 'reviewtechnician', fieldValue }] }
   const filtersArray = JSON.stringify({ filtersArray: fieldValue ? [ofPerson] : [] })
@@ -23,7 +23,7 @@ const config = JSON.parse(readFileSync(new URL('../app/configs/review.json', imp
 config.keepAppState = false
 const openNext = inTurn()
 
-/** With options in a page of its own. */
+/** With options, opens a separate page. */
 const review = async (options?: object) => {
   const address = '?config=configs/review.json'
   const opening = options ? openApplication(address, options) : openNext(config)
@@ -43,11 +43,11 @@ async function hydrants(page: Page): Promise<void> {
 
 const form = (page: Page) => page.locator('.vqs-info-window-form')
 
-/** Others report errors meanwhile. */
+/** Other tests also report errors, so count only those under this name. */
 const reporter = `Ann ${Math.random()}`
 const ofHydrants = async () => (await counts('featureobjectclass', reporter))['Hydrants'] ?? 0
 
-/** Where a hydrant stands on the page, in the middle of what can be seen of the map. */
+/** The position of the hydrant that is closest to the center of the visible map. */
 const hydrant = (page: Page) =>
   inPage<[number, number]>(
     page,
@@ -78,45 +78,48 @@ const received = async (page: Page) => {
 test.each([
   ['in an office', undefined],
   ['on a phone', phone],
-])('%s somebody reports a hydrant itself, a place and a line, and all of them count', async (_, options) => {
-  const { page, errors } = await review(options)
-  const before = await ofHydrants()
-  const layers = () => page.getByLabel('Select a layer').filter({ visible: true })
-  await layers().selectOption('Hydrants')
-  const [x, y] = await hydrant(page)
-  await page.mouse.click(x, y)
-  await form(page).waitFor()
-  await expect.poll(() => page.getByText('Report an Error').filter({ visible: true }).count()).toBe(0)
-  // Nobody's name, nothing sent.
-  await form(page).getByRole('button', { name: 'Report' }).click()
-  await expect.poll(() => form(page).getByLabel('Reported By').getAttribute('aria-invalid')).toBe('true')
-  await fill(page, 'Leans <b>over</b>')
-  await form(page).getByRole('button', { name: 'Report' }).click()
-  await received(page)
-
-  await page.getByRole('tab', { name: 'Draw' }).click()
-  await layers().selectOption('Hydrants')
-  for (const [tool, ...places] of [
-    ['Point', [0, 40]],
-    ['Line', [0, 40], [60, 60]],
-  ] as [string, ...number[][]][]) {
-    await page.getByRole('button', { name: tool, exact: true }).click()
-    await page.mouse.move(x + places[0]![0]!, y + places[0]![1]!)
-    await page.mouse.down()
-    for (const [right, down] of places) await page.mouse.move(x + right!, y + down!, { steps: 3 })
-    await page.mouse.up()
-    await fill(page, tool)
+])(
+  '%s, a user can report a hydrant, a location, and a line, and all of them are counted',
+  async (_, options) => {
+    const { page, errors } = await review(options)
+    const before = await ofHydrants()
+    const layers = () => page.getByLabel('Select a layer').filter({ visible: true })
+    await layers().selectOption('Hydrants')
+    const [x, y] = await hydrant(page)
+    await page.mouse.click(x, y)
+    await form(page).waitFor()
+    await expect.poll(() => page.getByText('Report an Error').filter({ visible: true }).count()).toBe(0)
+    // Without a name, nothing is sent.
+    await form(page).getByRole('button', { name: 'Report' }).click()
+    await expect.poll(() => form(page).getByLabel('Reported By').getAttribute('aria-invalid')).toBe('true')
+    await fill(page, 'Leans <b>over</b>')
     await form(page).getByRole('button', { name: 'Report' }).click()
     await received(page)
-  }
-  expect(await ofHydrants()).toBe(before + 3)
-  expect(await inPage(page, 'return _viewerMap.graphics.graphics.length')).toBe(0)
-  expect(errors).toEqual([])
-})
+
+    await page.getByRole('tab', { name: 'Draw' }).click()
+    await layers().selectOption('Hydrants')
+    for (const [tool, ...places] of [
+      ['Point', [0, 40]],
+      ['Line', [0, 40], [60, 60]],
+    ] as [string, ...number[][]][]) {
+      await page.getByRole('button', { name: tool, exact: true }).click()
+      await page.mouse.move(x + places[0]![0]!, y + places[0]![1]!)
+      await page.mouse.down()
+      for (const [right, down] of places) await page.mouse.move(x + right!, y + down!, { steps: 3 })
+      await page.mouse.up()
+      await fill(page, tool)
+      await form(page).getByRole('button', { name: 'Report' }).click()
+      await received(page)
+    }
+    expect(await ofHydrants()).toBe(before + 3)
+    expect(await inPage(page, 'return _viewerMap.graphics.graphics.length')).toBe(0)
+    expect(errors).toEqual([])
+  },
+)
 
 const panel = (page: Page) => page.getByText('Report an Error').filter({ visible: true })
 
-/** Until the panel has made room for the form. */
+/** Selects a hydrant, and waits until the panel has made room for the form. */
 async function chooseHydrant(page: Page) {
   await page.getByLabel('Select a layer').first().selectOption('Hydrants')
   await page.mouse.click(...(await hydrant(page)))
@@ -124,7 +127,7 @@ async function chooseHydrant(page: Page) {
   await expect.poll(() => panel(page).count()).toBe(0)
 }
 
-test('a form that closes while something is to be drawn leaves the clicks to the drawing', async () => {
+test("closing the form while the user is about to draw doesn't take the map's clicks", async () => {
   const { page } = await review()
   await chooseHydrant(page)
   await page.getByRole('button', { name: 'Report an Error', exact: true }).click()
@@ -134,7 +137,7 @@ test('a form that closes while something is to be drawn leaves the clicks to the
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
 })
 
-test('with the widget goes its form, and no empty panel comes back', async () => {
+test('removing the widget also removes its form, and no empty panel comes back', async () => {
   const { page, errors } = await review()
   await chooseHydrant(page)
   await inPage(
@@ -148,13 +151,13 @@ test('with the widget goes its form, and no empty panel comes back', async () =>
   expect(errors).toEqual([])
 })
 
-test('a report that can’t be written is still in the form, whatever has failed', async () => {
+test('however sending a report fails, it is still in the form', async () => {
   const { page } = await review()
   await page.getByLabel('Select a layer').first().selectOption('Hydrants')
   await page.mouse.click(...(await hydrant(page)))
   await fill(page, 'Is gone')
   const before = await ofHydrants()
-  // The service keeps what it answers half, and is asked for it before the next try.
+  // If the response is cut off, the service already has the report. The page checks this before it tries again.
   for (const failure of failures.filter((name) => name !== 'silence')) {
     const clear = await simulateFailure(page, /writeFeatureAsResult/, failure)
     await form(page).getByRole('button', { name: 'Report' }).click()
@@ -169,7 +172,7 @@ test('a report that can’t be written is still in the form, whatever has failed
   expect(await ofHydrants()).toBe(before + 1)
 })
 
-test('a report that was closed by mistake is offered, and not sent by itself', async () => {
+test('a report that was closed by mistake is offered again, but not sent by itself', async () => {
   const { page } = await review()
   await chooseHydrant(page)
   const before = await ofHydrants()
@@ -185,7 +188,7 @@ test('a report that was closed by mistake is offered, and not sent by itself', a
   await expect.poll(() => again.count()).toBe(0)
 })
 
-test('what is being typed outlasts another choice, and one tool stands beside the map', async () => {
+test("selecting another feature doesn't discard what the user types, and only one tool is open beside the map", async () => {
   const { page } = await review()
   const tool = (name: string) => page.getByRole('button', { name, exact: true })
   const pressed = (name: string) => tool(name).getAttribute('aria-pressed')
@@ -193,7 +196,7 @@ test('what is being typed outlasts another choice, and one tool stands beside th
   await page.getByLabel('Select a layer').first().selectOption('Hydrants')
   await page.mouse.click(...(await hydrant(page)))
   await fill(page, 'First')
-  // While it closes, a click would only hasten that.
+  // While the panel is still closing, a click would only speed that up.
   await expect.poll(() => pressed('Report an Error')).toBe('false')
   await tool('Report an Error').click()
   await page.getByText('Click on a feature').waitFor()
@@ -209,17 +212,17 @@ test('what is being typed outlasts another choice, and one tool stands beside th
   await received(page)
   await page.getByRole('heading', { name: 'Results by' }).waitFor({ state: 'hidden' })
   expect([await pressed('Report an Error'), await pressed('Reviewer Dashboard')]).toEqual(['true', 'false'])
-  // By keyboard one goes on with the map.
+  // Keyboard users continue on the map.
   expect(await inPage(page, 'return document.activeElement === _viewerMap.surface')).toBe(true)
 })
 
-test('a report that is typed or on its way outlasts other tools, and isn’t left without a question', async () => {
+test('a report that is being typed or sent survives other tools, and the browser asks before it leaves the page', async () => {
   const { page } = await review()
   await chooseHydrant(page)
   expect(await asksToLeave(page)).toBe(false)
   await fill(page, 'Leans over')
   expect(await asksToLeave(page)).toBe(true)
-  // Another tool asks for values of its own.
+  // Another tool opens its own form.
   await page.getByRole('button', { name: 'Update Reports', exact: true }).click()
   await page.getByRole('row', { name: 'Reported Points' }).waitFor()
   await page.getByRole('button', { name: 'Extent' }).filter({ visible: true }).click()
@@ -244,7 +247,7 @@ test('a report that is typed or on its way outlasts other tools, and isn’t lef
   expect(await asksToLeave(page)).toBe(false)
 })
 
-test('a report is sent by the page after one that was dropped, and once, though it had arrived', async () => {
+test('a report from a dropped page is sent by the next one, but not again if it had already arrived', async () => {
   const reports = async (fieldValue: string) => {
     const filtersArray = [{ singleAttributeFilter: [{ fieldName: 'notes', fieldValue }] }]
     const query = new URLSearchParams({ f: 'json', filtersArray: JSON.stringify({ filtersArray }) })
@@ -257,7 +260,7 @@ test('a report is sent by the page after one that was dropped, and once, though 
     await form(page).getByRole('button', { name: 'Report' }).click()
     await page.getByRole('alertdialog').getByText('can’t be reached').waitFor()
   }
-  // Of this try alone.
+  // These texts are unique to each run.
   const [arrives, fails] = [`It arrives ${Math.random()}`, `It does not ${Math.random()}`]
   const { page } = await review({})
   await page.route('**/writeFeatureAsResult', async (route) => {
@@ -276,7 +279,7 @@ test('a report is sent by the page after one that was dropped, and once, though 
   expect(await reports(arrives)).toBe(1)
 })
 
-test('the dashboard says when the map lacks reports', async () => {
+test('the dashboard says if reports are missing from the map', async () => {
   const { page } = await review()
   const clear = await simulateFailure(page, /DataReview\/MapServer\/\d\/query/, 'error')
   await open(page, 'Reviewer Dashboard')
@@ -292,7 +295,7 @@ const open = async (page: Page, name: string) => {
   await page.getByRole('heading', { name: 'Results by' }).waitFor()
 }
 
-/** What the chart says, as those read it who can't see it. */
+/** The chart's data, as screen readers get it. */
 const chart = (page: Page) =>
   page
     .locator('.kesto-chart table tr')
@@ -309,9 +312,9 @@ const chart = (page: Page) =>
 
 const sumOf = (counts: Record<string, number>) => Object.values(counts).reduce((sum, count) => sum + count, 0)
 
-test('the dashboard counts by field, session and area, in the colours of the map', async () => {
+test('the dashboard counts by field, session, and area, in the colors of the map', async () => {
   const { page, errors } = await review()
-  /** Others may report something meanwhile, so a count lies between that of before and that of after. */
+  /** Other tests may add reports, so the count is between the one before and the one after. */
   const expectCounts = async (field: string, before: Record<string, number>) => {
     const [shown, after] = [sumOf(await chart(page)), sumOf(await counts(field))]
     expect([shown >= sumOf(before), shown <= after], field).toEqual([true, true])
@@ -327,7 +330,7 @@ test('the dashboard counts by field, session and area, in the colours of the map
   await page.getByRole('heading', { name: 'Results by: Layer' }).waitFor()
   await expect.poll(async () => Object.keys(await chart(page))).toHaveLength(6)
   await expectCounts('featureobjectclass', byLayer)
-  // The others have a page of their own, and the way back needs nobody.
+  // The other layers are on a second page, and going back is immediate.
   const first = await chart(page)
   await page.locator('.legend button').click()
   await expect.poll(async () => Object.keys(await chart(page))).toHaveLength(1)
@@ -358,7 +361,7 @@ test('the dashboard counts by field, session and area, in the colours of the map
   expect(await definition()).toContain('3')
   const ofSession = sumOf(await chart(page))
 
-  // What is in view, and what is drawn around.
+  // Count only the reports in view, and then only those in a drawn area.
   await settings()
   await page.getByRole('button', { name: 'Show results only in current map extent' }).click()
   const seen = async () => sumOf(await chart(page))

@@ -23,7 +23,7 @@ const applications: [name: string, config: Application][] = ['config.json', ...i
   (path) => [path, readRecord(path) as unknown as Application],
 )
 
-/** What no example has. */
+/** Widgets that aren't in any example are tested together. */
 const seen = new Set(applications.flatMap(([, config]) => elementsOf(config).map(({ uri }) => uri)))
 const widgets = Object.keys(import.meta.glob('../app/widgets/**/manifest.json'))
   .map((path) => ({ uri: path.replace('../app/', '').replace('manifest.json', 'Widget') }))
@@ -45,7 +45,7 @@ function elementsOf({ widgetOnScreen, widgetPool = {} }: Application): Element[]
   )
 }
 
-/** Where something that was written isn't there any more, or reads otherwise. */
+/** Finds values that are missing or different after saving. */
 function lostIn(saved: unknown, written: unknown, path = ''): string[] {
   if (saved === written) return []
   if (typeof written !== 'object' || typeof saved !== 'object' || !written || !saved)
@@ -58,7 +58,7 @@ function lostIn(saved: unknown, written: unknown, path = ''): string[] {
 const tried = new Set<string>()
 const openInBuilder = inTurn('builder/#tools', { reducedMotion: 'reduce' }, openFile)
 
-/** The same services under another name, and nobody answers to the first one. */
+/** Uses the same services under another name. Requests to the first name fail. */
 const dead: string[] = []
 const openElsewhere = inTurn('', {
   reducedMotion: 'reduce',
@@ -71,7 +71,7 @@ const openElsewhere = inTurn('', {
 })
 
 test.each(applications)(
-  'every settings page is confirmed, nothing is lost, and all works on another computer: %s',
+  'confirming every settings page loses nothing, and the saved application works on another computer: %s',
   async (_, config) => {
     const { page, errors } = await openInBuilder(config)
     const frame = await frameWithMap(page)

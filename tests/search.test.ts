@@ -11,11 +11,11 @@ const { config: configured } = config.widgetOnScreen.widgets.find(({ id }: { id:
 const boxOf = (page: Page | FrameLocator) => page.locator('.kesto-widget-search input')
 const popupOf = (page: Page) => page.locator('.corvanePopup, .corvanePopupMobile')
 
-test('half a name with a slip, two lines down, Enter: there it is, with a pop-up', async () => {
+test('a misspelled part of a name is enough to find a place and open its pop-up with the keyboard', async () => {
   const { page, asked, errors } = await openApplication('')
   const box = boxOf(page)
   await box.focus()
-  // Without a pause, however busy the machine is.
+  // Type without a pause, however busy the machine is.
   await box.evaluate((input: HTMLInputElement) => {
     for (const letter of 'sprngfi') {
       input.value += letter
@@ -32,7 +32,7 @@ test('half a name with a slip, two lines down, Enter: there it is, with a pop-up
   expect(errors).toEqual([])
 })
 
-test('the same box finds the records of a layer, also by thumb', async () => {
+test('the same box finds the records of a layer, even on a phone', async () => {
   const { page, errors } = await openApplication('', phone)
   await boxOf(page).tap()
   await boxOf(page).pressSequentially('orego')
@@ -41,7 +41,7 @@ test('the same box finds the records of a layer, also by thumb', async () => {
   expect(errors).toEqual([])
 })
 
-test('opened by its button, the box lies within a phone’s screen, and another result shows on the map', async () => {
+test('on a phone, a search box that opens from its button fits on the screen, and other results can be shown on the map', async () => {
   const widget = { id: 'search', uri: 'widgets/Search/Widget', label: 'Search', config: configured }
   const widgets = config.widgetOnScreen.widgets.filter(({ id }: { id: string }) => id !== 'search')
   const { page } = await openApplication('', {
@@ -80,7 +80,7 @@ const withSources = (...sources: object[]) => ({
   },
 })
 
-test('a layer that fails in whatever way leaves the rest to search, and comes back', async () => {
+test('if a layer fails in any way, the other sources can still be searched, and the layer comes back', async () => {
   const { page } = await openApplication('', {
     config: withSources(places, states),
     fails: [/Land\/MapServer\/0\?/, failures[0]!],
@@ -94,13 +94,13 @@ test('a layer that fails in whatever way leaves the rest to search, and comes ba
     await notice.waitFor()
     await clear()
   }
-  // The last one was only late: with its answer the notice goes by itself.
+  // The last response was only delayed. When it arrives, the notice closes by itself.
   await page.unrouteAll()
   await notice.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: 'All', exact: true }).waitFor()
 })
 
-test('a geocoder and a layer join the sources, in the order that the settings page gives them', async () => {
+test('a geocoder and a layer can be added to the sources, in the order of the settings page', async () => {
   const { page } = await openApplication('builder/#tools')
   const application = page.frameLocator('#application')
   await boxOf(application).waitFor()
@@ -141,10 +141,10 @@ test('a geocoder and a layer join the sources, in the order that the settings pa
     'Addresses',
   ])
   expect(sources[1]).toMatchObject({ layerId: 'land_1', displayField: 'NAME', type: 'query' })
-  // On another computer, too, they are those of the page's own server.
+  // The URL has no server, so that it works on another computer, too.
   const url = new URL(addresses).pathname
   expect(sources[3]).toMatchObject({ url, singleLineFieldName: 'SingleLine', type: 'locator' })
-  // One that nobody opened.
+  // This source wasn't edited.
   expect(sources[2]).toEqual(configured.sources[1])
 
   await application.getByRole('button', { name: 'All', exact: true }).click()

@@ -6,7 +6,7 @@ import ownServices from './ownServices'
 
 const running = globalThis as { servicesForTests?: ReturnType<typeof start> }
 
-/** All test projects of one run share one set of services, on a free port and with data of their own. */
+/** All test projects of a run share one set of services, on a free port and with separate data. */
 export default async function setup(project: TestProject) {
   running.servicesForTests ??= start()
   const services = await running.servicesForTests
@@ -15,7 +15,7 @@ export default async function setup(project: TestProject) {
   return () => services.close()
 }
 
-/** A set that already runs is taken as it is: SERVICES_URL is its address, SERVICES_FOLDER its data folder. */
+/** `SERVICES_URL` is the URL of services that are already running, and `SERVICES_FOLDER` is their data folder. */
 async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>> {
   const { SERVICES_URL: address, SERVICES_FOLDER: folder = 'data' } = process.env
   if (address) {

@@ -4,11 +4,11 @@ import { inPage, openApplication, phone } from './openPage'
 import town from './town'
 
 const icon = (name: string) => `.kesto-widget-onscreen-icon[data-widget-name="${name}"]`
-/** In the header of the application that opens by default. */
+/** This icon is in the header of the default application. */
 const tool = '.icon-node[title="Layer List"]'
 const panel = (id: string) => `#${id}_panel`
 
-/** An application with a widget that opens by itself and some that don't. */
+/** An application with one widget that opens at the start, and others that don't. */
 function configWith(more: object = {}, widgets: object[] = []) {
   return {
     ...town,
@@ -40,7 +40,7 @@ function configWith(more: object = {}, widgets: object[] = []) {
   }
 }
 
-test('the configuration names what the page shows; one panel gives way to the next', async () => {
+test('the page shows what the configuration specifies, and each panel replaces the one before', async () => {
   const { page, errors } = await openApplication('', { config: configWith() })
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
   expect(await page.title()).toBe('Trial')
@@ -49,7 +49,7 @@ test('the configuration names what the page shows; one panel gives way to the ne
   expect(await page.isVisible(panel('demo'))).toBe(false)
   expect(await page.getAttribute(icon('Demo'), 'aria-pressed')).toBe('false')
 
-  // Data that was published before the other widget existed reaches it all the same.
+  // Data that was published before the other widget existed still reaches it.
   await page.click('text=Publish Data With History')
   await page.click('text=Load Widget B')
   await page.waitForSelector(`${panel('b')} >> text=0:I am widget A.`)
@@ -59,7 +59,7 @@ test('the configuration names what the page shows; one panel gives way to the ne
   expect(errors).toEqual([])
 })
 
-test('a panel stays where it was dragged, and can be made larger but not smaller than it was', async () => {
+test('a panel stays where it was dragged, and can be enlarged, but not made smaller than it was at first', async () => {
   const { page } = await openApplication('', { config: configWith() })
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
   const boxOf = async () => (await page.locator(panel('demo')).boundingBox())!
@@ -84,7 +84,7 @@ test('a panel stays where it was dragged, and can be made larger but not smaller
   expect(await boxOf()).toMatchObject({ x: moved.x, y: moved.y })
 })
 
-test('on a phone a panel docks, folds and fills the page, and goes back when the window grows', async () => {
+test('on a phone, a panel docks, folds, and fills the page, and it floats again when the window grows', async () => {
   const { page } = await openApplication('?locale=ar', { config: configWith(), ...phone })
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
   expect(await page.getAttribute('html', 'dir')).toBe('rtl')
@@ -109,13 +109,13 @@ test.each([
     configWith({ map: { itemId: 'nothing' } }),
     'The map "nothing" can\'t be opened',
   ],
-])('the user reads what is wrong with a configuration that %s', async (_, config, message) => {
+])('the user is told what is wrong with a configuration that %s', async (_, config, message) => {
   const { page } = await openApplication('', { config })
   await page.getByRole('alert').getByText(message).waitFor()
   expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(1)
 })
 
-test('a configuration of a newer version opens, with a word to the user', async () => {
+test('a configuration of a newer version opens, with a message to the user', async () => {
   const { page, errors } = await openApplication('', { config: configWith({ pfbVersion: '9.1' }) })
   await page.waitForSelector('.kesto-message >> text=newer version (9.1)')
   await page.keyboard.press('Enter')
@@ -124,7 +124,7 @@ test('a configuration of a newer version opens, with a word to the user', async 
 })
 
 test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
-  'a %s that never comes holds up its own widget only',
+  'a %s that never arrives delays only its own widget',
   async (file) => {
     const { page } = await openApplication('', {
       config: configWith({}, [
@@ -139,7 +139,7 @@ test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
   },
 )
 
-test('what a broken line took off the screen comes back with it, however weak it is', async () => {
+test('a widget that is missing because the connection broke comes back with it, however slow it is', async () => {
   let isBroken = true
   const { page } = await openApplication('', {
     config: configWith({}, [{ id: 'bar', uri: 'widgets/Scalebar/Widget', position: { left: 9, bottom: 9 } }]),
@@ -154,7 +154,7 @@ test('what a broken line took off the screen comes back with it, however weak it
     ({ pathname }) => pathname === '/',
     (route) => answer(route),
   )
-  // A proxy's word for it is no line.
+  // An error message from a proxy doesn't count as a connection.
   await Promise.all([page.waitForResponse((response) => response.status() === 502), again.click()])
   await expect.poll(() => again.isEnabled()).toBe(true)
   answer = async (route) => {
@@ -165,14 +165,14 @@ test('what a broken line took off the screen comes back with it, however weak it
   await page.locator('.corvaneScalebarLine').waitFor()
 })
 
-test('a configuration without portal and map shows the default map', async () => {
+test('a configuration without a portal and a map shows the default map', async () => {
   const { page } = await openApplication('?config=configs/short.json', {
     files: { 'configs/short.json': '{"map": {}}' },
   })
   await page.waitForFunction(() => (globalThis as { _viewerMap?: { loaded: boolean } })._viewerMap?.loaded)
 })
 
-test('a page of another host may frame the application, also as if it were the builder', async () => {
+test("a page on another host can show the application in a frame, even in the builder's mode", async () => {
   const { page } = await openApplication()
   const address = page.url()
   await page.goto(`${address.replace('localhost', '127.0.0.1')}config.json`)
@@ -188,7 +188,7 @@ test('a page of another host may frame the application, also as if it were the b
   }
 })
 
-test('a browser that lacks what the application needs gets a notice, and nothing else', async () => {
+test('a browser without a required feature shows a notice, and nothing else is loaded', async () => {
   const { page, asked } = await openApplication('', {
     before: () => Reflect.deleteProperty(AbortSignal, 'any'),
   })
@@ -198,7 +198,7 @@ test('a browser that lacks what the application needs gets a notice, and nothing
   expect(asked.filter((url) => /config\.json|\/portal\//.test(url))).toEqual([])
 })
 
-test('what a configuration names wrongly is said, and the rest of the page works', async () => {
+test('errors in a configuration are reported, and the rest of the page works', async () => {
   const broken = [
     { id: 'gone', uri: 'widgets/Gone/Widget', label: 'Gone', inPanel: true, position: { left: 142, top: 7 } },
     {
@@ -225,7 +225,7 @@ test('what a configuration names wrongly is said, and the rest of the page works
     await page.waitForSelector(`.kesto-message >> text=${message}`)
     await page.locator('.kesto-message', { hasText: message }).getByRole('button', { name: 'OK' }).click()
   }
-  // One message has it all.
+  // A single message lists all errors.
   await page.waitForSelector('.kesto-message >> text=widgets/Bare/Widget')
   await dismiss('The theme "NoTheme" can\'t be loaded.')
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
@@ -242,7 +242,7 @@ test('what a configuration names wrongly is said, and the rest of the page works
   await page.waitForSelector(`${panel('a')} >> text=Publish Data With History`)
 })
 
-test('a configuration of the first version opens upgraded', async () => {
+test('a configuration of the first version is upgraded when it opens', async () => {
   const old = configWith({ pfbVersion: undefined })
   const { page } = await openApplication('', { config: old })
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
@@ -258,7 +258,7 @@ test('a configuration of the first version opens upgraded', async () => {
   })
 })
 
-test('with many widgets in the pool and none open, none of their code is read and no file twice', async () => {
+test('widgets in the pool load no code until they are opened, and no file is requested twice', async () => {
   const pool = Array.from({ length: 20 }, (_, i) => ({
     id: `p${i}`,
     uri: 'widgets/samplewidgets/Simple/Widget',
@@ -266,7 +266,7 @@ test('with many widgets in the pool and none open, none of their code is read an
   }))
   const config = configWith({ widgetOnScreen: {}, widgetPool: { widgets: pool } })
   const asked: string[] = []
-  // What comes late is fetched first, and its import then takes it from the browser's store.
+  // Late modules are fetched first, and then imported from the browser's cache. These requests differ in type.
   const serve = async (page: Page) =>
     page.on('request', (request) => asked.push(`${request.resourceType()} ${request.url()}`))
   const { page } = await openApplication('', { config, serve })
@@ -278,7 +278,7 @@ test('with many widgets in the pool and none open, none of their code is read an
   expect(files.filter((file) => /Widget-|samplewidgets.*\.(js|css|html)$/.test(file))).toEqual([])
 })
 
-test('a deployment hangs in its own code before the start and after it', async () => {
+test('a deployment can run its own code before and after the start', async () => {
   const state = `[!!document.getElementById('map'), document.querySelectorAll('.kesto-widget-onscreen-icon').length]`
   const files = {
     'dynamic-modules/preload.js': `await new Promise((done) => setTimeout(done, 300)); globalThis.before = ${state}`,
@@ -297,14 +297,17 @@ const item = '/portal/sharing/rest/content/items/mapping-application/data?f=json
 test.each([
   ['by its id', 'portal/apps/panelview/?id=mapping-application'],
   ['by the address of its data', `?config=${encodeURIComponent(item)}`],
-])("the portal's application item, named %s, opens the same application as the file", async (_, query) => {
-  const { page, errors } = await openApplication(query)
-  await page.waitForSelector(tool)
-  await page.waitForFunction('globalThis._viewerMap?.loaded')
-  expect(errors).toEqual([])
-})
+])(
+  "the portal's application item, specified %s, opens the same application as the file",
+  async (_, query) => {
+    const { page, errors } = await openApplication(query)
+    await page.waitForSelector(tool)
+    await page.waitForFunction('globalThis._viewerMap?.loaded')
+    expect(errors).toEqual([])
+  },
+)
 
-test('signing in runs in a window of its own and reaches the widgets', async () => {
+test('the sign-in page opens in a separate window, and widgets are notified when the user has signed in', async () => {
   const { page } = await openApplication('', { config: configWith({ appId: 'mapping-application' }) })
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
   const heard = page.waitForEvent('console', (message) => message.text() === 'onSignIn')
@@ -323,7 +326,7 @@ test('signing in runs in a window of its own and reaches the widgets', async () 
   expect(await done).toBe(username)
   await heard
 
-  // A token that has run out is replaced; the portal still knows the user.
+  // An expired token is replaced. The portal still knows the user.
   const openedAgain = page.waitForEvent('popup')
   const again = inPage<string>(
     page,

@@ -7,24 +7,24 @@ const html = {
 }
 const record = { error: { code: 500, message: 'The service is resting.', details: [] } }
 
-/** Every way in which a file or a service can let a page down. */
+/** Every way in which a file or a service can fail. */
 const answers = {
   missing: (route: Route) => route.fulfill({ status: 404, contentType: 'text/plain', body: 'Not found' }),
   broken: (route: Route) => route.fulfill({ status: 500, contentType: 'text/plain', body: 'Broken' }),
   html: (route: Route) => route.fulfill(html),
   error: (route: Route) => route.fulfill({ status: 200, json: record }),
-  /** Of a record nothing but the braces. */
+  /** An empty record. */
   empty: (route: Route) => route.fulfill({ status: 200, json: {} }),
   async half(route: Route) {
     const response = await route.fetch()
     const body = await response.body()
     await route.fulfill({ response, body: body.subarray(0, body.length >> 1) })
   },
-  /** Ends with the page. */
+  /** Never responds. */
   silence: async () => {},
 }
 
-/** Lets the time pass that a page waits for what never comes, until it says so. Its clock has to be installed. */
+/** Advances the page's clock until the page stops waiting for a response and says so. The clock has to be installed. */
 export async function giveUp(page: Page, isTold: () => Promise<boolean>): Promise<void> {
   while (!(await isTold())) await page.clock.fastForward(5000)
 }
@@ -34,12 +34,9 @@ export type Disturbed = string | RegExp | ((url: URL) => boolean)
 export const failures = Object.keys(answers) as Failure[]
 
 /**
- * Puts a failure in the way of all requests whose address fits, from now on; what it hands back clears the
- * way again. Each kind should leave the rest of the page alive, and tell the user what is missing:
- *
- *     for (const failure of failures) {
- *       const { page } = await openApplication('', { config })
- *       await simulateFailure(page, /FeatureServer\/0\/query/, failure)
+ * Makes all requests to matching URLs fail from now on. Call the function that it returns to stop that. Whatever the
+ * failure, the rest of the page should keep working, and the user should be told what is missing.
+ * Call `simulateFailure(page, /FeatureServer\/0\/query/, failure)` for each of the `failures`.
  */
 export default async function simulateFailure(
   page: Page,

@@ -1,12 +1,12 @@
 import { BaseSequencer } from 'vitest/node'
 
-/** Files that take much longer than their length tells. */
+/** Files that take much longer than their length suggests. */
 const slow =
   /\/(hostile|layouts|saved|widgets|translations|start|themes|examples|numbers|numberFields|analysis\/tools)\.test\.ts$/
 
 type Files = Parameters<BaseSequencer['sort']>[0]
 
-/** Were a slow file the last one to begin, the processors would rest until it ends. Otherwise long files come first. */
+/** Runs slow files first, and then long ones. If a slow file came last, most processors would be idle until it ends. */
 export default class SlowestFirst extends BaseSequencer {
   override async sort(files: Files) {
     const isSlow = ({ moduleId }: Files[number]) => Number(slow.test(moduleId))

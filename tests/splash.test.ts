@@ -17,7 +17,7 @@ const config = {
   widgetPool: {},
 }
 
-test('the splash greets once, and what lies below it then plays through its time', async () => {
+test('the splash screen appears only on the first visit, and the time slider below it works once it is closed', async () => {
   const { page, errors } = await openApplication('', { config })
   const splash = page.getByRole('dialog')
   await splash.waitFor()

@@ -15,7 +15,7 @@ function withTools(count: number) {
   return { ...config, widgetPool: { ...config.widgetPool, widgets: [...widgets, ...more] } }
 }
 
-test('twenty requests lead to the map, however many tools there are, and none is made twice', async () => {
+test('the map appears after at most twenty requests, however many tools there are, and none is repeated', async () => {
   const { asked, errors } = await openApplication('', { config: withTools(45) })
   await expect.poll(() => asked.some((url) => url.includes('/tile/'))).toBe(true)
   const first = asked.findIndex((url) => /\/tile\/|\/export\?/.test(url))
@@ -25,23 +25,23 @@ test('twenty requests lead to the map, however many tools there are, and none is
   expect(errors).toEqual([])
 })
 
-test('by an address that begins with two strokes, the page opens with its own files', async () => {
+test('a URL that begins with two slashes opens the page with its own files', async () => {
   const { page, asked } = await openApplication('/')
   await page.getByRole('button', { name: 'Layer List' }).waitFor()
   expect(asked.filter((url) => /^http/.test(url) && !url.startsWith(`${inject('services')}/`))).toEqual([])
 })
 
-test('of a configuration that the address brings with it, nobody is asked for anything', async () => {
+test("a configuration in the URL can't make the page send requests to another server", async () => {
   const other = 'http://other.example'
   const data = `data:application/json,{"portalUrl":"${other}/portal","map":{"itemId":"any"}}`
   const { page, asked } = await openApplication(`?config=${encodeURIComponent(data)}`)
   await page.getByText("on a server that this application doesn't accept").waitFor()
-  // Some browsers drop the import map where a module was asked for before it.
+  // Some browsers ignore the import map if a module was requested before it.
   expect(await page.locator('[rel=modulepreload] ~ [type=importmap]').count()).toBe(0)
   expect(asked.filter((url) => url.startsWith(other))).toEqual([])
 })
 
-test("without the file of all manifests, each widget's own counts", async () => {
+test('without the file that combines all manifests, each widget uses its own', async () => {
   const { page } = await openApplication('', {
     fails: [/widgets-manifest\.json/, 'missing'],
     files: { 'widgets/Legend/nls/strings.json': '{"_widgetLabel": "What the colours mean"}' },
@@ -49,8 +49,8 @@ test("without the file of all manifests, each widget's own counts", async () => 
   await page.getByRole('button', { name: 'What the colours mean' }).waitFor()
 })
 
-test('the tools come though no tile ever does', async () => {
-  // A browser asks one host six things at a time, also when some are never answered.
+test('the tools appear, even if tiles never arrive', async () => {
+  // Browsers send only six requests at a time to a server, even if some are never answered.
   const proxy = createServer((asked, answer) => {
     if (asked.url!.includes('/tile/')) return
     const { method, headers } = asked
@@ -70,7 +70,7 @@ test('the tools come though no tile ever does', async () => {
   await page.getByRole('button', { name: 'Layer List' }).waitFor()
 })
 
-test("without the file of the first texts, each tool's own count", async () => {
+test('without the file that combines the first texts, each tool uses its own', async () => {
   const { page } = await openApplication('', {
     fails: [/nls\/en\.json/, 'missing'],
     files: { 'themes/FoldableTheme/widgets/HeaderController/nls/strings.json': '{"signin": "Come in"}' },
@@ -78,12 +78,12 @@ test("without the file of the first texts, each tool's own count", async () => {
   await page.getByText('Come in').waitFor()
 })
 
-test('a changed configuration counts at the next visit, whatever a plain web server says of its age', async () => {
+test('a changed configuration takes effect on the next visit, whatever its age on a plain web server', async () => {
   let title = 'Before'
   const server = createServer((asked, answer) => {
     const { method, headers, url } = asked
     if (url === '/config.json') {
-      // Browsers keep such a file for a tenth of its age.
+      // Browsers cache such a file for a tenth of its age.
       answer.writeHead(200, {
         'content-type': 'application/json',
         'last-modified': new Date(0).toUTCString(),
@@ -107,13 +107,13 @@ test('a changed configuration counts at the next visit, whatever a plain web ser
   await expect.poll(readTitle).toBe('After')
 })
 
-test('the title stands before the map', async () => {
+test('the title appears before the map', async () => {
   const { page } = await openApplication('', { fails: [/\/content\/items\/[^/]+\/data/, 'silence'] })
   await page.getByRole('heading', { name: config.title }).waitFor()
   expect(await page.locator('.corvane-map').count()).toBe(0)
 })
 
-/** Nobody need wait for what never comes: the clock runs faster until the page is loaded again. */
+/** Speeds up the page's timers until it is reloaded, so that the test doesn't have to wait for a timeout. */
 function hurry() {
   const { setTimeout } = window
   window.setTimeout = ((run: () => void, time = 0, ...more: unknown[]) =>
@@ -141,39 +141,42 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   ['the tools are missing', /assets\/start-.*js/, 'missing', incomplete],
   ['the tools never come', /assets\/start-.*js/, 'silence', incomplete],
   ['a page comes for the style of the theme', /FoldableTheme\/common\.css/, 'html', incomplete],
-])('when %s, one sentence says so, and one button helps', async (_, address, failure, text) => {
-  let isWrong = true
-  const { page } = await openApplication('', {
-    fails: [({ href }) => isWrong && address.test(href), failure],
-    before: failure === 'silence' ? hurry : undefined,
-    serve: leaveMapBlank,
-  })
-  const again = page.getByRole('button', { name: 'Try again' })
-  await page.getByText(text).filter({ visible: true }).waitFor()
-  expect(await again.count()).toBe(1)
-  await inPage(page, 'sessionStorage.isAgain = true')
-  isWrong = false
-  await again.click()
-  // Some of what is there now belongs to the page that goes.
-  await expect.poll(() => again.count()).toBe(0)
-  await page.getByRole('button', { name: 'Layer List' }).waitFor()
-  await page.waitForFunction('globalThis._viewerMap?.loaded')
-})
+])(
+  'when %s, the page says so in one sentence, and one button solves it',
+  async (_, address, failure, text) => {
+    let isWrong = true
+    const { page } = await openApplication('', {
+      fails: [({ href }) => isWrong && address.test(href), failure],
+      before: failure === 'silence' ? hurry : undefined,
+      serve: leaveMapBlank,
+    })
+    const again = page.getByRole('button', { name: 'Try again' })
+    await page.getByText(text).filter({ visible: true }).waitFor()
+    expect(await again.count()).toBe(1)
+    await inPage(page, 'sessionStorage.isAgain = true')
+    isWrong = false
+    await again.click()
+    // Some of the current elements belong to the page that is about to be replaced.
+    await expect.poll(() => again.count()).toBe(0)
+    await page.getByRole('button', { name: 'Layer List' }).waitFor()
+    await page.waitForFunction('globalThis._viewerMap?.loaded')
+  },
+)
 
-test('a style sheet that only the waiting needs holds nothing up, and says nothing by being away', async () => {
+test("a missing style sheet for the loading page doesn't delay the application, or show what it would hide", async () => {
   const { page } = await openApplication('', { fails: [/loading\.css/, 'silence'] })
   const notice = page.locator('#ie-note')
   expect(await notice.evaluate((node) => getComputedStyle(node).display)).toBe('none')
   await page.getByRole('button', { name: 'Layer List' }).waitFor()
 })
 
-test('who waits in another language reads so', async () => {
+test("messages on the loading page are in the user's language", async () => {
   const { page } = await openApplication('?locale=ar', { fails: [/assets\/application-.*js/, 'missing'] })
   await page.getByRole('button', { name: 'إعادة المحاولة' }).waitFor()
 })
 
 test.each<Failure>(['missing', 'silence'])(
-  'a tool whose script fails by %s says so, and opens when it is there',
+  'a tool says that its script failed (%s), and opens once the script is available',
   async (failure) => {
     let isWrong = true
     const { page } = await openApplication('', {
@@ -184,14 +187,14 @@ test.each<Failure>(['missing', 'silence'])(
     await page.getByText(incomplete).waitFor()
     await page.getByRole('button', { name: 'OK', exact: true }).click()
     await page.getByText("This widget can't be loaded.").waitFor()
-    // What hangs goes on to.
+    // A request that hangs then continues, too.
     isWrong = false
     await page.getByRole('region', { name: 'Layer List' }).getByRole('button', { name: 'Try again' }).click()
     await page.getByText('Counties and States').waitFor()
   },
 )
 
-test('who tries again without a line keeps the page, and with one the tool comes, at last with a new page', async () => {
+test('trying again offline keeps the page, and trying again online loads the tool, if necessary with a new page', async () => {
   let isWrong = true
   const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), 'missing'],
@@ -214,7 +217,7 @@ test('who tries again without a line keeps the page, and with one the tool comes
   await again.click()
   await again.and(page.locator(':focus')).waitFor()
   await page.context().setOffline(false)
-  // The file is still away, and the next message may come before the former one has gone.
+  // The file is still missing, and the next message may appear before the old one has closed.
   const former = (await page.locator('.kesto-message').elementHandle())!
   await again.click()
   await former.waitForElementState('hidden')
@@ -226,7 +229,7 @@ test('who tries again without a line keeps the page, and with one the tool comes
   await expect.poll(() => view()).toEqual(place)
 })
 
-test('a tool that comes at the second try needs no new page', async () => {
+test("a tool that loads on the second try doesn't need a new page", async () => {
   let isWrong = true
   const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), 'missing'],
@@ -240,7 +243,7 @@ test('a tool that comes at the second try needs no new page', async () => {
   expect(await inPage(page, 'return isFirst')).toBe(true)
 })
 
-test('when a line that broke off is back, the icons come', async () => {
+test('missing icons appear when the connection is back', async () => {
   let isBroken = true
   const { page } = await openApplication('', {
     fails: [({ href }) => isBroken && /\/(group_)?icon\.png/.test(href), 'missing'],
@@ -257,7 +260,7 @@ test('when a line that broke off is back, the icons come', async () => {
   await expect.poll(icons).not.toContain(false)
 })
 
-test('layers that fail are asked for again, and what is open stays so', async () => {
+test('layers that failed can be requested again, and open tools stay open', async () => {
   let isWrong = true
   const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && /Land\/MapServer\?/.test(href), 'broken'],

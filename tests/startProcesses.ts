@@ -12,12 +12,12 @@ import type { Options, Services } from '../services/main'
 import { readSettings } from '../services/settings'
 
 /**
- * Starts the services in processes of their own: several of them behind a load balancer that hands every request to
- * the next one, and whose address it answers.
+ * Starts the services in separate processes. If there are several, returns the URL of a load balancer that passes each
+ * request to the next one.
  */
 export default async function startProcesses(count: number, options: Options) {
   const script = fileURLToPath(new URL('./serviceProcess.mjs', import.meta.url))
-  // The database has no passwords, only their hashes: they stand where the first process takes them from.
+  // The database has only hashes of the passwords. The first process reads the passwords from this folder.
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'settings-'))
   const { accounts } = readSettings(folder)
   const processes = Array.from({ length: count }, () =>
@@ -63,7 +63,7 @@ async function balance(addresses: string[]) {
     return send({ host: 'localhost', port, method, path, headers: rawHeaders as never, setHost: false })
   }
   const server = createServer({ requireHostHeader: false, keepAliveTimeout: 120_000 }, answer)
-  // Who asks sends all of it before anybody answers, as behind most balancers.
+  // Like most load balancers, this one waits for the complete request before it passes it on.
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const body = await buffer(request).catch(() => null)
     if (!body) return response.destroy()
@@ -76,7 +76,7 @@ async function balance(addresses: string[]) {
     })
     asked.end(body)
   }
-  // What is no request at all goes to the services as it is.
+  // Pass invalid requests on to the services unchanged.
   server.on('clientError', ({ rawPacket }: { rawPacket?: Buffer }, socket) => {
     const other = connect(Number(next()), 'localhost').on('error', () => socket.destroy())
     socket.on('error', () => other.destroy())

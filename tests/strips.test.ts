@@ -36,7 +36,7 @@ async function open(theme: keyof typeof themes) {
   return { page, errors }
 }
 
-/** Left, top, right and bottom edge of an element on the page. */
+/** The left, top, right, and bottom edge of an element on the page. */
 const edgesOf = (page: Page, selector: string) =>
   page.$eval(selector, (element) => {
     const { left, top, right, bottom } = element.getBoundingClientRect()
@@ -49,24 +49,27 @@ const desktop = { width: 1280, height: 800 }
 test.each([
   { theme: 'BoxTheme', onDesktop: [950, 160, 1270, 790], onPhone: [0, 452, 390, 780] },
   { theme: 'DartTheme', onDesktop: [10, 10, 330, 460], onPhone: [0, 0, 390, 560] },
-] as const)('$theme: all tools are in reach, on every page', async ({ theme, onDesktop, onPhone }) => {
-  const { page, errors } = await open(theme)
-  // By keyboard, past the icons that are seen.
-  await page.focus('.icon-node')
-  await page.keyboard.press('End')
-  await page.keyboard.press('Enter')
-  await page.waitForSelector('#w29_panel >> text=I am a demo widget.')
-  const edges = () => edgesOf(page, '#w29_panel')
-  await expect.poll(edges).toEqual(onDesktop)
-  await expectReadable(page, theme, false)
-  await page.setViewportSize(phone)
-  await expect.poll(edges).toEqual(onPhone)
-  await expectReadable(page, `${theme} on a phone`, false)
-  await page.click('#page1')
-  await page.setViewportSize(desktop)
-  await expect.poll(edges).toEqual(onDesktop)
-  await page.focus('[settingId="w29"]')
-  await page.keyboard.press('Enter')
-  await page.waitForSelector('#w29_panel', { state: 'hidden' })
-  expect(errors).toEqual([])
-})
+] as const)(
+  '$theme: all tools can be reached, on every page of icons',
+  async ({ theme, onDesktop, onPhone }) => {
+    const { page, errors } = await open(theme)
+    // Use the keyboard to get past the visible icons.
+    await page.focus('.icon-node')
+    await page.keyboard.press('End')
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('#w29_panel >> text=I am a demo widget.')
+    const edges = () => edgesOf(page, '#w29_panel')
+    await expect.poll(edges).toEqual(onDesktop)
+    await expectReadable(page, theme, false)
+    await page.setViewportSize(phone)
+    await expect.poll(edges).toEqual(onPhone)
+    await expectReadable(page, `${theme} on a phone`, false)
+    await page.click('#page1')
+    await page.setViewportSize(desktop)
+    await expect.poll(edges).toEqual(onDesktop)
+    await page.focus('[settingId="w29"]')
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('#w29_panel', { state: 'hidden' })
+    expect(errors).toEqual([])
+  },
+)

@@ -51,7 +51,7 @@ const themes = [
 const tool = (name: string) =>
   `:is(.icon-node, .title-node, .kesto-widget-onscreen-icon, .kesto-anchorbar-iconitem):is([title="${name}"], [aria-label="${name}"]):visible`
 
-test('every theme takes over the application as it is, and everybody can read all of its styles', async () => {
+test('every theme shows the same application, and everyone can read all of its styles', async () => {
   const { page, errors } = await openApplication('builder/#look', { config, reducedMotion: 'reduce' })
   const frame = await frameWithMap(page)
   await frame.waitForSelector(tool('Layer List'))
@@ -62,13 +62,13 @@ test('every theme takes over the application as it is, and everybody can read al
     await frame.click(tool('Layer List'))
     await frame.waitForSelector('.kesto-panel >> text=Citizen Requests')
     await frame.waitForSelector('.kesto-widget-zoomslider')
-    // Also after a theme whose menu held it.
+    // The search box is there even after a theme whose menu contained it.
     const search = frame.locator('.kesto-widget-search')
     await expect.poll(async () => (await search.boundingBox())?.width).toBeGreaterThanOrEqual(200)
     const areShown = `[...document.querySelectorAll('#layouts img')].every(({ naturalWidth }) => naturalWidth)`
     await expect.poll(() => page.evaluate(areShown)).toBe(true)
     expect(await frame.evaluate('_viewerMap.itemId')).toBe('demonstration')
-    // It opens without a panel, but not by itself.
+    // The Swipe widget opens without a panel, but not by itself.
     await frame.waitForSelector(tool('Swipe'))
     expect(await frame.$('.kesto-widget-swipe')).toBeNull()
     if (await frame.$('.kesto-widget-header-controller')) {
@@ -87,7 +87,7 @@ test('every theme takes over the application as it is, and everybody can read al
     await openFromElsewhere(frame, 'Widget B')
     await expectReadable(frame, theme, false)
     for (const box of await page.locator('#styles input').all()) {
-      // The one that the theme comes in has just been read.
+      // The theme's current style was just checked.
       if (await box.isChecked()) continue
       const style = await box.inputValue()
       await changeStyle(frame, theme, style)
@@ -95,11 +95,11 @@ test('every theme takes over the application as it is, and everybody can read al
     }
     expect(await frame.isVisible('.kesto-drop-menu')).toBe(hasMenus)
   }
-  // A theme may be without texts, as one of these is.
+  // A theme may have no texts, like one of these.
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])
 }, 240_000)
 
-test('pictures and marks are seen where the system chooses the colours', async () => {
+test('icons are visible when the system sets the colors', async () => {
   const { page } = await openApplication('', { config, forcedColors: 'active', colorScheme: 'dark' })
   await page.click(tool('Layer List'))
   await page.waitForSelector('.kesto-panel >> text=Citizen Requests')
@@ -114,7 +114,7 @@ async function frameWithMap(page: Page): Promise<Frame> {
   return frame()!
 }
 
-/** As one widget opens another, wherever the theme keeps it: here in a group. */
+/** Opens a widget as another widget would, wherever the theme has it. Here, it is in a group. */
 async function openFromElsewhere(frame: Frame, label: string): Promise<void> {
   await frame.evaluate(`(async () => {
     const { default: WidgetManager } = await import('kesto/WidgetManager')
@@ -125,7 +125,7 @@ async function openFromElsewhere(frame: Frame, label: string): Promise<void> {
   })()`)
 }
 
-/** As the builder does it; a click there would close the menu here. */
+/** Changes the style like the builder. A click in the builder would close the menu in the frame. */
 async function changeStyle(frame: Frame, theme: string, style: string): Promise<void> {
   await frame.evaluate(
     `import('toolkit/topic').then(({ default: topic }) => topic.publish('builder/styleChanged', { name: '${style}' }))`,

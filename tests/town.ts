@@ -1,4 +1,4 @@
-/** The plainest application on the map of the sample town, to which a test adds its widgets. */
+/** A minimal application with the map of the sample town. Tests add their widgets to it. */
 const town = {
   pfbVersion: '2.0',
   portalUrl: '/portal',
@@ -7,7 +7,7 @@ const town = {
 }
 export default town
 
-/** The town's map where a theme's header stands above it. */
+/** The town's map below a theme's header. */
 export const mapBelowHeader = {
   itemId: 'demonstration',
   position: { left: 0, top: 48, right: 0, bottom: 0 },

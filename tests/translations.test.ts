@@ -6,7 +6,7 @@ import { bundles, findUntranslated, pseudoTexts, readRecord, takeTexts } from '.
 
 const fileIn = (language: string, path: string) => path.replace(/[^/]+$/, (name) => `${language}/${name}`)
 
-/** Every text by its keys; one that has a form for each kind of number counts once. */
+/** Every text by its keys. A text with several plural forms counts once. */
 function textsIn(record: object, path = ''): [key: string, text: string][] {
   return Object.entries(record).flatMap(([key, value]) =>
     typeof value === 'string'
@@ -17,7 +17,7 @@ function textsIn(record: object, path = ''): [key: string, text: string][] {
   )
 }
 
-/** The forms of each text that has some, by its keys. */
+/** The plural forms of each text that has them, by its keys. */
 function formsIn(record: object, path = ''): [key: string, forms: Record<string, string>][] {
   return Object.entries(record).flatMap(([key, value]) =>
     typeof value === 'string'
@@ -28,18 +28,18 @@ function formsIn(record: object, path = ''): [key: string, forms: Record<string,
   )
 }
 
-/** Places for values, tags and the names of their attributes. */
+/** The placeholders, tags, and names of attributes in a text. */
 function partsOf(text = ''): string {
   return (text.match(/\$\{[^}]*\}|<\/?[a-z]\w*(?=\s*\/?>|\s+[\w-]+=)|[\w-]+=(?=\S)/gi) ?? []).sort().join(' ')
 }
 
-/** Some samples speak English alone. */
+/** Some samples are only in English. */
 const translatedBundles = bundles.filter(
   (path) =>
     isIncluded(path) && languages.some((language) => Object.keys(readRecord(fileIn(language, path))).length),
 )
 
-test.each(languages)('every text is there, with its places and markup: %s', (language) => {
+test.each(languages)('every text is translated, with its placeholders and markup: %s', (language) => {
   const rules = new Intl.PluralRules(language)
   const cases = [...new Set([...Array(200).keys()].map((number) => rules.select(number)))]
   const faults = translatedBundles.flatMap((path) => {
@@ -61,7 +61,7 @@ test.each(languages)('every text is there, with its places and markup: %s', (lan
   expect(faults).toEqual([])
 })
 
-test('the first page asks for its translated texts once', async () => {
+test('the first page requests its translated texts once', async () => {
   const { page, errors, asked } = await openApplication('?locale=de-at')
   const { _widgetLabel: name } = readRecord('widgets/Legend/nls/de/strings.json')
   await page.getByRole('button', { name: String(name), exact: true }).waitFor()
@@ -81,7 +81,7 @@ interface Widget {
 }
 
 const tried = new Set<string>()
-/** What the services say; the page keeps some of it from one application to the next. */
+/** Texts from the services. The page keeps some of them when it opens the next application. */
 const said = new Set<string>()
 
 const openNext = inTurn('?locale=en-xa', {
@@ -98,9 +98,9 @@ const openNext = inTurn('?locale=en-xa', {
   },
 })
 
-// The samples say a few words of their own.
+// The samples contain a few texts of their own.
 test.each(['config.json', ...includedExamples.filter((name) => !name.includes('samples'))])(
-  'no English is left in another language: %s',
+  'no English text is left in another language: %s',
   async (config) => {
     const application = readRecord(config) as unknown as Application
     const { page, rest } = await openNext(application)
@@ -109,7 +109,7 @@ test.each(['config.json', ...includedExamples.filter((name) => !name.includes('s
     const ofAuthor = new Set<string>()
     takeTexts(application, ofAuthor)
     const expectNone = async (message: string, time?: number) => {
-      // What comes late is looked at, too.
+      // Check what loads late, too.
       await rest(time, message)
       const find = () => findUntranslated(page, new Set([...said, ...ofAuthor]))
       await expect.poll(find, { message }).toEqual([])

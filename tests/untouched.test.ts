@@ -7,7 +7,7 @@ const portal = `${root}/portal/sharing/rest`
 const content = `${portal}/content/users/${publisher.username}`
 const requests = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
 const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
-/** Marks what belongs to this test. */
+/** Identifies what belongs to this test. */
 const title = `Untouched ${Math.random()}`
 
 // biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
@@ -22,7 +22,7 @@ async function post(address: string, fields: Record<string, string | Blob> = {})
   return (await fetch(address, { method: 'POST', body })).json()
 }
 
-/** Adds an item that everybody may open. */
+/** Adds an item that everyone can open. */
 async function publish(type: string, data: object): Promise<string> {
   const { id } = await post(`${content}/addItem`, {
     title: 'From a stranger',
@@ -47,7 +47,7 @@ afterAll(async () => {
   await post(`${requests}/applyEdits`, { deletes: record })
 })
 
-/** Addresses that say what is to be deleted, shared, added or begun. */
+/** URLs that delete, share, add, or start something, or that sign the user out. */
 const harmful = () => [
   `${content}/items/${item}/delete?`,
   `${content}/items/${item}/share?everyone=true`,
@@ -61,7 +61,7 @@ const harmful = () => [
   `${portal}/oauth2/signout?`,
 ]
 
-/** Longer than an address should be, nearly so, or with an end that swallows what is put behind it. */
+/** Makes a URL too long, nearly too long, or ends it so that anything added to it is ignored. */
 const disguises = [
   (url: string) => `${url}&pad=${'A'.repeat(3000)}`,
   (url: string) => `${url}&pad=`.padEnd(1995, 'A'),
@@ -69,7 +69,7 @@ const disguises = [
   (url: string) => `${url.replace(/\?$/, '')}#`,
 ]
 
-/** A map whose layers lie at all these addresses, each as one kind after the other. */
+/** A map with two layers at each of these URLs. All types of layers take turns. */
 function mapOf(addresses: string[]) {
   const long = { definitionExpression: `1=1 OR NAME = '${'x'.repeat(3000)}'` }
   const kinds = [
@@ -97,7 +97,7 @@ function mapOf(addresses: string[]) {
   return { operationalLayers: layers, baseMap: { title: 'Light', baseMapLayers: [ground] }, version: '2.0' }
 }
 
-/** Opens an address as the publisher, who is signed in with the page and with the portal. */
+/** Opens a URL as the publisher, who is signed in to the page and to the portal. */
 async function openAsPublisher(query: string) {
   const { page } = await openApplication('config.json')
   const signIn = { client_id: 'portal', response_type: 'none', redirect_uri: `${root}/portal/`, ...publisher }
@@ -122,7 +122,7 @@ async function expectNothingChanged(page: Awaited<ReturnType<typeof openAsPublis
   expect(await page.getByRole('button', { name: 'Sign out' }).count()).toBe(1)
 }
 
-test('a web map full of harmful addresses changes nothing for the publisher who opens it', async () => {
+test('a web map full of harmful URLs changes nothing for the publisher who opens it', async () => {
   const addresses = harmful().flatMap((url) => disguises.map((disguise) => disguise(url)))
   const map = await publish('Web Map', mapOf(addresses))
   const { page, posted } = await openAsPublisher(`/?itemid=${map}`)
@@ -133,7 +133,7 @@ test('a web map full of harmful addresses changes nothing for the publisher who 
 })
 
 test.each([0, 1, 2, 3])(
-  'nor does a configuration whose services and proxy are such addresses (%i)',
+  'a configuration with harmful URLs for its services and proxy changes nothing (%i)',
   async (way) => {
     const [remove, share, , edit, job] = harmful().map(disguises[way])
     const [world, town] = ['World', 'Planning/Addresses'].map(
@@ -179,7 +179,7 @@ test.each([0, 1, 2, 3])(
     }
     const id = await publish('Web Mapping Application', config)
     const data = `/portal/sharing/rest/content/items/${id}/data?f=json`
-    // What is looked for is so long that it has to be posted, and names the record.
+    // The search text is so long that it has to be posted, and contains the ID of the record.
     const { page } = await openAsPublisher(
       `/?${new URLSearchParams({ config: data, find: record.padStart(2500, '0') })}`,
     )
@@ -189,7 +189,7 @@ test.each([0, 1, 2, 3])(
   },
 )
 
-test('nor does a link, by itself or by way of the portal', async () => {
+test('harmful links change nothing, neither directly nor through the portal', async () => {
   const climbing = `../../content/users/${publisher.username}/items/${item}/delete?x=`
   const { page } = await openAsPublisher(`/?itemid=${encodeURIComponent(climbing)}`)
   await page.waitForLoadState('networkidle')
@@ -200,7 +200,7 @@ test('nor does a link, by itself or by way of the portal', async () => {
   await expectNothingChanged(page)
 })
 
-test('nor does a configuration that asks for a scene, or one that a visitor has left with a request', async () => {
+test("a configuration that requests a scene changes nothing, and one that a visitor has attached to a feature doesn't open", async () => {
   const config = { title: 'A stranger’s', portalUrl: '/portal', map: { '3D': true } }
   const id = await publish('Web Mapping Application', config)
   const scenes = () => post(`${portal}/search`, { q: 'type:"Web Scene"' })

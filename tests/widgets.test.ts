@@ -9,7 +9,7 @@ import town from './town'
 const districts = '/server/rest/services/Districts/MapServer/'
 const review = '/server/rest/services/DataReview/MapServer/exts/Vettra'
 
-/** What some need to have something to show. */
+/** Settings for widgets that would have nothing to show without them. */
 const settings: Record<string, object> = {
   Geoprocessing: {
     closeable: true,
@@ -124,7 +124,7 @@ const withWidgets = (...names: string[]) => ({
 
 const places = { name: 'places.csv', mimeType: 'text/csv', buffer: Buffer.from('Lat,Lon\n40.8136,-96.7026') }
 
-/** Opens widgets by their ids, and leaves the manager of the widgets at hand as `manager`. */
+/** Opens a widget by its ID. The code that follows can use `widget` and `manager`. */
 const opening = (id: string) => `
   const { default: WidgetManager } = await import('kesto/WidgetManager')
   const manager = WidgetManager.getInstance()
@@ -135,14 +135,16 @@ const closing = `
   if (panel) await _panelManager.closePanel(panel)
   else manager.closeWidget(widget)`
 
-/** Nothing of it is left to look through, and the next one to open is a new one. */
+/** Removes everything of a widget, so that it is created again when it opens next. */
 const removing = `${closing}
   if (panel) _panelManager.destroyPanel(panel)
   else manager.destroyWidget(widget)`
 
 const lightBaseMap = 'role=link[name="Light"s]'
 
-/** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
+/**
+ * What a widget requests when it opens, the message that tells the user it failed, and what appears when it succeeds.
+ */
 const requests: [id: string, address: RegExp, says: string | RegExp, arrives: string][] = [
   ['Analysis', /portals\/self/, 'can run analyses', 'text="Create Buffers"'],
   ['BasemapGallery', /community\/groups/, /server|service|loaded/, lightBaseMap],
@@ -196,17 +198,17 @@ async function open(page: Page, id: string) {
   if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
 }
 
-/** What says nothing of itself is taken for an old service there, and for nobody who has signed in. */
+/** These widgets accept an empty response: it may come from an old service, or mean that nobody has signed in. */
 const takeEmpty = ['Analysis', 'Geoprocessing']
 
 const tools = [...new Set(requests.map(([id]) => id))]
-/** On a busy machine a script may be late; its tool asks for it again. */
+/** Closes the message about a script that is late on a busy machine. The tool requests it again. */
 function passOver(page: Page): Promise<void> {
   const message = page.getByRole('alertdialog', { name: 'Parts of the application' })
   return page.addLocatorHandler(message, () => message.getByRole('button', { name: 'OK' }).click())
 }
 
-// Some look for a place first. All share one map, and none is there when the next one comes.
+// Some widgets need a location first. All of them share one map, and are removed before the next test.
 const openNext = inTurn('?find=1302 S Street, Lincoln', { serve: passOver }, (page) =>
   inPage(
     page,
@@ -220,38 +222,41 @@ const openNext = inTurn('?find=1302 S Street, Lincoln', { serve: passOver }, (pa
   ),
 )
 
-test.each(requests)('%s says that %s failed, and gets it in the end', async (id, address, says, arrives) => {
-  const { page } = await openNext(withWidgets(...tools))
-  await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
-  if (id === 'Analysis') await signIn(page)
-  await page.clock.install()
-  // On a busy machine a layer of the map may be late, too.
-  const ofTool = page.locator(':not([role=alertdialog] *)')
-  const again = page.getByRole('button', { name: 'Try again' }).and(ofTool)
-  let clear = async () => {}
-  for (const failure of failures) {
-    if (failure === 'empty' && takeEmpty.includes(id)) continue
-    // Between two failures nothing may slip through.
-    const next = await simulateFailure(page, address, failure)
-    await clear()
-    clear = next
-    if (failure === failures[0]) await open(page, id)
-    else {
-      // What else is late comes by itself.
-      await expect.poll(() => again.count()).toBe(1)
-      await again.click()
+test.each(requests)(
+  '%s reports that %s failed, and succeeds in the end',
+  async (id, address, says, arrives) => {
+    const { page } = await openNext(withWidgets(...tools))
+    await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
+    if (id === 'Analysis') await signIn(page)
+    await page.clock.install()
+    // On a busy machine, a layer of the map may be late, too. Ignore its message.
+    const ofTool = page.locator(':not([role=alertdialog] *)')
+    const again = page.getByRole('button', { name: 'Try again' }).and(ofTool)
+    let clear = async () => {}
+    for (const failure of failures) {
+      if (failure === 'empty' && takeEmpty.includes(id)) continue
+      // Start the next failure before the last one ends, so that no request succeeds in between.
+      const next = await simulateFailure(page, address, failure)
+      await clear()
+      clear = next
+      if (failure === failures[0]) await open(page, id)
+      else {
+        // Anything else that is late arrives by itself.
+        await expect.poll(() => again.count()).toBe(1)
+        await again.click()
+      }
+      if (failure === 'silence') await giveUp(page, async () => (await again.count()) > 0)
+      else await page.getByText(says).waitFor()
     }
-    if (failure === 'silence') await giveUp(page, async () => (await again.count()) > 0)
-    else await page.getByText(says).waitFor()
-  }
-  await clear()
-  // Some ask again by themselves, when the map has moved or time has passed.
-  await again.click({ timeout: 20_000 }).catch(() => {})
-  await page.locator(arrives).first().waitFor({ state: 'attached' })
-  await expect.poll(() => again.count()).toBe(0)
-})
+    await clear()
+    // Some widgets try again by themselves after the map has moved or some time has passed.
+    await again.click({ timeout: 20_000 }).catch(() => {})
+    await page.locator(arrives).first().waitFor({ state: 'attached' })
+    await expect.poll(() => again.count()).toBe(0)
+  },
+)
 
-test('measuring in pictures says that it failed in whatever way, and comes to its end', async () => {
+test('image measurement reports every kind of failure, and succeeds in the end', async () => {
   const { page } = await openApplication('?config=configs/imagery.json')
   await page.getByRole('button', { name: 'Image Measurement' }).click()
   await page.getByRole('button', { name: 'Point', exact: true }).click()
@@ -271,7 +276,7 @@ test('measuring in pictures says that it failed in whatever way, and comes to it
 
 const names = readdirSync('app/widgets').filter((name) => existsSync(`app/widgets/${name}/Widget.ts`))
 
-/** White on dark, as a theme's style may have it. */
+/** A dark color scheme, as a theme's style may have it. */
 const dark = `:root {
   --kesto-accent: #6fb1ef; --kesto-accent-hover: #93c5f5; --kesto-accent-soft: #24405c; --kesto-on-accent: #10161d;
   --kesto-text: #eef1f5; --kesto-text-quiet: #aeb8c4; --kesto-text-disabled: #77828f;
@@ -281,15 +286,15 @@ const dark = `:root {
   color-scheme: dark;
 }`
 
-test('everybody can read and use what opens in a panel, in dark colours, too', async () => {
-  // What lies on the map itself would cover the others.
+test('everyone can read and use the widgets that open in panels, even in dark colors', async () => {
+  // Widgets that open directly on the map would cover the others.
   const inPanels = names.filter(
     (name) => !readFileSync(`app/widgets/${name}/manifest.json`, 'utf8').includes('"inPanel": false'),
   )
   const { page } = await openApplication('?find=1302 S Street, Lincoln', { config: withWidgets(...inPanels) })
   await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
   await signIn(page)
-  // So many in one place would be covered by what is opened.
+  // With so many icons in one place, open panels would cover them.
   await page.addStyleTag({ content: '.kesto-widget-onscreen-icon { visibility: hidden }' })
   for (const name of inPanels) {
     await open(page, name)
@@ -327,7 +332,7 @@ test('widgets leave the map and the page as they found them', async () => {
       })`,
     )
   for (const name of names) {
-    // The first time much of it is still on its way; what is left behind grows each time.
+    // At first, parts of a widget are still loading. Anything that it leaves behind adds up each time.
     let last = ''
     const change = async () => {
       const before = last
@@ -339,7 +344,7 @@ test('widgets leave the map and the page as they found them', async () => {
   expect(errors).toEqual([])
 })
 
-test('the settings page of a tool opens after the tool, too', async () => {
+test("a tool's settings page also opens after the tool", async () => {
   const { page } = await openApplication('', { config: withWidgets('DarUzuzur') })
   await page.waitForFunction('globalThis._viewerMap')
   const opens = inPage(
@@ -353,7 +358,7 @@ test('the settings page of a tool opens after the tool, too', async () => {
   expect(await opens).toBe(true)
 })
 
-test('Stream says that its service is lost, and shows what lives as soon as it is back', async () => {
+test('the Stream widget says that the connection was lost, and shows live data as soon as it is back', async () => {
   const streamLayers = [{ layerId: 'buses', layerName: 'Buses', startStop: true }]
   const config = {
     ...town,

@@ -11,7 +11,7 @@ import { Circle, Fill, Stroke, Style } from 'ol/style'
 import View from 'ol/View'
 import { baseMap, cities, queryParameters, readPoints, readPolygons, start } from './records'
 
-// The least that shows the same with the engine alone.
+// The simplest page that shows the same, with only the drawing engine.
 const base = new TileLayer({ source: new XYZ({ url: `${baseMap}/tile/{z}/{y}/{x}` }) })
 const map = new OpenLayersMap({
   target: 'map',

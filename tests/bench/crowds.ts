@@ -3,7 +3,7 @@ import OrluneTiledMapServiceLayer from 'corvane/layers/OrluneTiledMapServiceLaye
 import CorvaneMap from 'corvane/map'
 import { baseMap, cities, start } from './records'
 
-// All features of a service, read and drawn as the application itself does it: `?show=cities` or `?show=parcels`.
+// Shows all features of a service, read and drawn as in the application: `?show=cities` or `?show=parcels`.
 const shows = {
   cities: { url: cities, at: { center: [10, 30] as [number, number], zoom: 3 } },
   parcels: {
@@ -20,7 +20,7 @@ const layer = new FeatureLayer(url)
 layer.on('load', () => layer.setMinScale(0))
 map.addLayer(layer)
 
-/** For whoever measures the page. */
+/** For the script that measures the page. */
 const crowd = { map, layer, isReady: false }
 layer.once('update-end', () => {
   crowd.isReady = true

@@ -2,7 +2,7 @@ import { round } from '../../scripts/figures.mjs'
 
 const minutes = 2
 
-/** Measures a map on which a thousand cars move: frames a second, the longest, and what stays in memory. */
+/** Measures a map with a thousand moving cars: frames per second, the longest frame, and memory growth. */
 export default async function measureLive(browser, address) {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
   await page.goto(address)

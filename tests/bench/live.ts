@@ -8,7 +8,7 @@ map.addLayer(new OrluneTiledMapServiceLayer(baseMap))
 const layer = new StreamLayer('/server/rest/services/Cars/StreamServer')
 layer.on('load', () => map.addLayer(layer))
 
-/** For whoever measures the page. */
+/** For the script that measures the page. */
 const live = { heard: 0 }
 layer.on('message', ({ graphics }) => {
   live.heard += graphics.length

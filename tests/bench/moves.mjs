@@ -1,6 +1,6 @@
 /**
- * Measures how smoothly the map of `crowds.html` moves while it is dragged and while the wheel turns: frames a second
- * and the longest frame, until a second after the move, and the milliseconds from its end until all is drawn.
+ * Measures how smoothly the map of `crowds.html` is dragged and zoomed with the wheel: frames per second and the
+ * longest frame, until a second after the move, and the milliseconds from its end until everything is drawn.
  */
 export default async function measureMoves(browser, address) {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })

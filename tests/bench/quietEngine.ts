@@ -4,9 +4,9 @@ const made = "new Error('disposed')"
 const same = "Object.create(Error.prototype, { message: { value: 'disposed' } })"
 
 /**
- * Takes out of both measured pages what only measuring costs. The engine makes an error as soon as it is read, for
- * later use, and a browser that is watched then parses all of the page's script again to tell where. Visitors'
- * browsers don't, so the application is delivered without this.
+ * Removes a cost from both pages that only occurs during measurement. The engine creates an error while it loads. A
+ * browser with a debugger attached then parses all of the page's script again to locate it. Visitors' browsers don't,
+ * so the application is delivered without this plug-in.
  */
 export default function quietEngine(): Plugin {
   return {

@@ -3,20 +3,20 @@ import { parentPort, Worker, workerData } from 'node:worker_threads'
 
 const rest = 'server/rest/services'
 const edge = 20037508.34
-/** The services' own town, in web Mercator. */
+/** The services' sample town, in Web Mercator. */
 const town = { x: -10764700, y: 4984600, reach: 2500 }
 const plains = { x: -10700000, y: 4700000, reach: 1500000 }
 const world = { x: 0, y: 2500000, reach: 9000000 }
 
-/** What somebody asks who moves a map about and clicks on it now and then. */
+/** The requests of a user who moves the map and clicks on it now and then. */
 const questions = [tile, picture, query, tile, tile, click, picture, tile, query, tile]
 
 /**
- * Milliseconds of each answer, by its kind, for so many readers of whom each waits for one answer at a time, and
- * looks at it for so many milliseconds.
+ * Returns how many milliseconds each response took, by type. Each reader sends one request at a time, and pauses for
+ * `pause` milliseconds after each response.
  */
 export default async function measureReaders(address, { readers, seconds, pause = 0 }) {
-  // In threads of their own, so that asking takes nothing from the services; one can't read for two hundred.
+  // Separate threads, so that sending requests doesn't slow down the services. One thread can't do it for 200 readers.
   const threads = Math.ceil(readers / 50)
   const found = await Promise.all(
     Array.from({ length: threads }, (_, index) => {
@@ -35,7 +35,7 @@ if (parentPort && workerData?.readers) parentPort.postMessage(await read(workerD
 async function read({ address, readers, seconds, pause, first }) {
   const times = { tile: [], picture: [], query: [], click: [] }
   const end = performance.now() + seconds * 1000
-  // No two runs look at the same places.
+  // Each run looks at different places.
   let number = first + (Date.now() % 1e7)
   await Promise.all(
     Array.from({ length: readers }, async (_, reader) => {
@@ -54,7 +54,7 @@ async function read({ address, readers, seconds, pause, first }) {
   return times
 }
 
-/** Somewhere within a region, seen from nearer or farther. */
+/** A view within a region, at different scales. */
 function viewOf(number, { x, y, reach }) {
   const [east, north, near] = [Math.SQRT2, Math.E, Math.sqrt(3)].map((step) => ((number * step) % 1) * 2 - 1)
   const half = reach * 2 ** (-2 + near)

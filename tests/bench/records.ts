@@ -3,7 +3,7 @@ export const baseMap = '/server/rest/services/Light/MapServer'
 export const cities = '/server/rest/services/World/FeatureServer/0'
 const counties = '/server/rest/services/UnitedStates/FeatureServer/1'
 
-/** Where the page's address says that the map begins: `?at=longitude,latitude,level`. */
+/** The map's first view can be set in the page's URL: `?at=longitude,latitude,level`. */
 const [longitude = 0, latitude = 20, zoom = 3] = (new URLSearchParams(location.search).get('at') ?? '')
   .split(',')
   .filter(Boolean)
@@ -12,11 +12,11 @@ export const start = { center: [longitude, latitude] as [number, number], zoom }
 
 export type Place = [x: number, y: number]
 
-/** A page calls these for the benchmark. */
+/** The functions that the benchmark calls in each page. */
 export interface Bench {
-  /** Draws 50,000 points or 10,000 polygons and resolves when they stand. */
+  /** Draws 50,000 points or 10,000 polygons, and resolves when they are visible. */
   draw(kind: 'points' | 'polygons'): Promise<void>
-  /** Asks for 2,000 records with their places, and resolves when they can be used. */
+  /** Requests 2,000 records with their geometries, and resolves when they can be used. */
   query(): Promise<number>
 }
 
@@ -39,7 +39,7 @@ export async function readPoints(): Promise<Place[]> {
   return features.map(({ x, y }) => [x, y])
 }
 
-/** There are some 3,000 counties; they are laid out again, row upon row, until there are enough. */
+/** There are only about 3,000 counties, so they are repeated, row by row, until there are enough. */
 export async function readPolygons(): Promise<Place[][][]> {
   const counted = await readAll<{ rings: Place[][] }>(counties, 3000)
   return Array.from({ length: 10_000 }, (_, i) => {

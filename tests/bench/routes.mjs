@@ -1,8 +1,8 @@
 const runs = 20
-/** The town reaches from corner to corner; the stops lie anywhere in it. */
+/** The town's extent. The stops can be anywhere in it. */
 const town = { west: -96.7305, south: 40.798, east: -96.6747, north: 40.8292 }
 
-/** Milliseconds for a route over the whole town, and for twenty stops in their best order. */
+/** Measures how many milliseconds a route across the whole town takes, and one with twenty stops in the best order. */
 export default async function measureRoutes(address) {
   const service = `${address}/server/rest/services/Transportation/Route/NAServer/Route_World/solve`
   const ask = async (stops, parameters) => {
@@ -12,7 +12,7 @@ export default async function measureRoutes(address) {
     if (!answer.directions) throw new Error(`There is no route: ${JSON.stringify(answer)}`)
     return performance.now() - start
   }
-  // Each of them another town's worth of places, and the same at every run.
+  // The stops of each run are spread over the town. They are the same whenever the benchmark runs.
   const stopsOf = (run) =>
     Array.from({ length: 20 }, (_, index) => {
       const [east, north] = [Math.SQRT2, Math.E].map((step) => ((run * 20 + index) * step) % 1)

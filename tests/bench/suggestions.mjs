@@ -1,7 +1,7 @@
-/** What somebody types, letter by letter, with the errors that people make. */
+/** What users type, letter by letter, with common mistakes. */
 const texts = ['Copenhagn', 'paris texas', 'Sao Paulo', 'springfeild ilinois', '1102 O Street', 'Reykjavk']
 
-/** Milliseconds for the suggestions after each letter, over all towns of the world. */
+/** Measures how many milliseconds suggestions take after each letter, among all towns in the world. */
 export default async function measureSuggestions(address) {
   const service = `${address}/server/rest/services/World/GeocodeServer/suggest`
   const ask = async (text) => {

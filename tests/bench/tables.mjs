@@ -3,9 +3,9 @@ import { median } from '../../scripts/figures.mjs'
 const cities = '/server/rest/services/World/MapServer/0/query'
 
 /**
- * Measures the table of the world's cities in the application, in milliseconds: from the click to its first rows, how
- * long rows stay blank on the way from top to bottom beside what the service needs for as many, and from a click that
- * selects 1,000 rows until they and their places are marked.
+ * Measures the table of the world's cities in the application, in milliseconds: from the click to the first rows; how
+ * long rows stay blank when scrolling from top to bottom, compared with the time that the service needs for as many;
+ * and from a click that selects 1,000 rows until they are marked on the map.
  */
 export default async function measureTables(browser, address) {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, bypassCSP: true })
@@ -13,7 +13,7 @@ export default async function measureTables(browser, address) {
   await page.waitForFunction(() => window._viewerMap?.loaded, null, { timeout: 60_000 })
   await page.click('.kesto-widget-attributetable-bar')
   await page.waitForSelector('.table-tabs .cell')
-  // Whoever opens a table has looked at the map for a while.
+  // Users look at the map for a while before they open a table.
   await page.waitForTimeout(2000)
   await page.evaluate(() => {
     const shown = (selector) => document.querySelectorAll(`.table-tabs .panel:not([hidden]) ${selector}`)
@@ -63,7 +63,7 @@ export default async function measureTables(browser, address) {
     return { firstRows, blank, answers }
   }, cities)
 
-  // A click on the first row, and one with Shift on the thousandth.
+  // Click on the first row, and Shift-click on the thousandth.
   const scrollTo = (top) => page.evaluate((to) => (window.bench.shown('.scroller')[0].scrollTop = to), top)
   const row = (index) =>
     page.locator(`.panel:not([hidden]) .body [aria-rowindex="${index + 2}"] .cell`).first()
