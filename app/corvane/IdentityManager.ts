@@ -67,7 +67,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
   handOver: ((server?: string) => void) | null = null
 
   #credentials: Credential[] = []
-  /** Whom this page belongs to on each server, by the server's root. Signing out doesn't change that. */
+  /** The user that this page belongs to on each server, by the server's root. Signing out doesn't change that. */
   #owners = new Map<string, string>()
   #oAuthInfos: OAuthInfo[] = []
   #serverInfos: ServerInfo[] = []

@@ -230,7 +230,7 @@ it('goes to places and features in any coordinate system', async () => {
   expect(map.extent).toBe(extent)
 })
 
-it('rejects invalid places and levels', async () => {
+it('rejects points without coordinates, and unknown levels', async () => {
   makeMap({ firstView: { center: new Point(Number.NaN, 0) } })
   await expect(map.centerAt(new Point(Number.NaN, 0))).rejects.toThrow()
   await expect(map.setLevel(99)).rejects.toThrow('99')

@@ -283,7 +283,7 @@ describe('signed in', () => {
     }
     expect(await introduced()).toEqual([undefined, undefined])
     manager.registerToken({ server: `${services}/portal/sharing`, ...(await signIn()) })
-    // This doesn't take another call.
+    // Signing in is enough: `introduceUser` doesn't have to be called again.
     await expect.poll(() => manager.findCredential(open)?.userId).toBe(publisher.username)
     expect(await introduced()).toEqual([publisher.username, undefined])
     vi.restoreAllMocks()
@@ -292,7 +292,7 @@ describe('signed in', () => {
   it.each([
     ['the portal', `${portal}/generateToken`],
     ['another server', 'https://gis.example/server/tokens/'],
-  ])('gives a server no token of %s that it claims as its token service', async (_, tokenServicesUrl) => {
+  ])('sends no token to a server that claims %s as its token service', async (_, tokenServicesUrl) => {
     const stranger = 'https://evil.example/server'
     const realFetch = globalThis.fetch
     const asked = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {

@@ -8,15 +8,15 @@ export type ArgumentsOf<Event> = [Event] extends [readonly unknown[]]
   : [event: Event]
 
 /**
- * The event base. `Events` maps each event's name to its record, or to the list of its arguments:
+ * Base class for events. `Events` maps each event's name to its record, or to the list of its arguments:
  *
  *     class Draw extends Evented<{ 'draw-end': { geometry: Geometry }; cut: [from: Point, to: Point] }> {
  *       onDrawEnd = this.hook<[geometry: Geometry]>('draw-end', 'geometry')
  *       onCut = this.hook<[from: Point, to: Point]>('cut')
  *     }
  *
- * Calling `onDrawEnd(shape)` emits "draw-end" with `{ geometry: shape }`, `onCut(a, b)` emits "cut" with `a`
- * and `b`, and whoever attached to the method itself (`after` of `toolkit/aspect`) gets the plain arguments.
+ * Calling `onDrawEnd(shape)` emits "draw-end" with `{ geometry: shape }`, and `onCut(a, b)` emits "cut" with `a` and
+ * `b`. Functions that `after` of `toolkit/aspect` has attached to the method get its plain arguments.
  */
 // biome-ignore lint/suspicious/noExplicitAny: a class that declares no events takes any
 export default class Evented<Events extends object = Record<string, any>> {

@@ -39,7 +39,7 @@ it('opens in full by mouse or keyboard, and closes before a command runs', async
   await userEvent.click(opener)
   expect([...state(), focused()]).toEqual([...open, 'One'])
   const { bottom, left } = menu.domNode.getBoundingClientRect()
-  // The panel is lower than the menu, but doesn't cut it off.
+  // The panel is shorter than the menu, but doesn't cut it off.
   expect([bottom < innerHeight - 30, left]).toEqual([true, opener.getBoundingClientRect().left])
   await userEvent.keyboard('{ArrowDown}{Enter}')
   expect(pressed).toHaveBeenCalledExactlyOnceWith('Three', ...closed, 'More')

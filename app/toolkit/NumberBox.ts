@@ -64,7 +64,7 @@ export default class NumberBox extends ValidationTextBox {
     const number = this.getValue()
     if (!value || number === undefined || value === this.#last.text) return ''
     if (number === this.#read(value) && !isAmbiguous(value)) return ''
-    // With four decimals, nobody takes the decimal separator for a thousands separator.
+    // With four decimals, the decimal separator can't be mistaken for a thousands separator.
     return `= ${writeNumber(number, Number.isInteger(number) ? {} : { minimumFractionDigits: 4 })}`
   }
 

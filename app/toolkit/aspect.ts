@@ -43,7 +43,7 @@ export function around<T extends object, K extends MethodNames<T>>(
   const replacement = advice(function (this: T, ...args) {
     return original.apply(target, args as unknown as never[]) as ResultOf<T, K>
   })
-  // After its removal, later advice may still call this function, which then only calls the original.
+  // Later advice may still call this function after the handle was removed. Then it only calls the original.
   entry.original = (...args: never[]) =>
     active ? (replacement as Method).apply(target, args) : original.apply(target, args)
   const installed = entry.original

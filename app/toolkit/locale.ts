@@ -26,7 +26,10 @@ export interface LocaleSources {
   browser: string
 }
 
-/** In this order: the URL, the cookie of the builder or the application, the user's culture, the browser's language. */
+/**
+ * Uses the first valid locale of these: from the URL, the builder's or application's cookie, the user's culture in the
+ * portal, and the browser's language.
+ */
 export function chooseLocale({ query, cookies, browser }: LocaleSources): string {
   const chosen = cookies[query['mode'] ? 'pfb_locale' : 'pfb_app_locale']
   const sources = [query['locale'], chosen, cultureOf(cookies['corvane_auth']), browser]

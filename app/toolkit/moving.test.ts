@@ -85,7 +85,7 @@ it.each([
   expect(document.querySelector('.toolkit-resize-outline')).toBeNull()
 })
 
-it('fades to the end, or on from where a canceled fade stopped', async () => {
+it('fades to the end, and continues from where a canceled fade stopped', async () => {
   makeBox('width: 10px; height: 10px; opacity: 0')
   const opacity = () => Number(getComputedStyle(node).opacity)
   const opening = fadeIn(node, 150)

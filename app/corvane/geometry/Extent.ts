@@ -1,7 +1,7 @@
 import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import Geometry, { type ExtentJSON } from './Geometry'
-// biome-ignore lint/suspicious/noImportCycles: places have extents and extents middles, each made when asked for
+// biome-ignore lint/suspicious/noImportCycles: points and extents create each other, but only on request
 import Point from './Point'
 import { copyOf, worldWidth } from './worlds'
 

@@ -1,6 +1,6 @@
 import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
-// biome-ignore lint/suspicious/noImportCycles: places have extents and extents middles, each made when asked for
+// biome-ignore lint/suspicious/noImportCycles: points and extents create each other, but only on request
 import Extent from './Extent'
 import Geometry, { type PointJSON, type Position } from './Geometry'
 import { latitudeOf, longitudeOf } from './mercator'

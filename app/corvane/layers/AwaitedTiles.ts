@@ -30,7 +30,7 @@ export default class AwaitedTiles {
   #giveUp(): void {
     const images = [...this.#images]
     this.#images.clear()
-    // An invalid URL fails at once, and ends the request. Keep complete images: they may be drawn before "load".
+    // `data:,` isn't an image, so it fails and ends the request. Keep complete images: they may be drawn before "load".
     for (const image of images) if (!image.complete) image.src = 'data:,'
   }
 }

@@ -424,7 +424,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.#ask((task) => task.executeForCount(this._complete(query)), inPage, callback, errback)
   }
 
-  /** Related records by the object id of the feature that they belong to. */
+  /** Related records by the object ID of the feature that they belong to. */
   queryRelatedFeatures(
     query: RelationshipQuery,
     callback?: Callback<RelatedRecords>,

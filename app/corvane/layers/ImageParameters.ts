@@ -20,7 +20,7 @@ export default class ImageParameters {
   layerIds: number[] | null = null
   /** Whether to show or hide the layers in `layerIds`, or add them to or remove them from the service's defaults. */
   layerOption: 'exclude' | 'hide' | 'include' | 'show' | null = null
-  /** By layer id. */
+  /** By layer ID. */
   layerDefinitions: (string | null | undefined)[] | Record<number, string> | null = null
   timeExtent: TimeExtent | null = null
   layerTimeOptions: (LayerTimeOptions | null | undefined)[] | null = null

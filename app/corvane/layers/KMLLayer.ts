@@ -92,7 +92,7 @@ export default class KMLLayer extends Layer {
     return this.#graphics.get(`${type} ${id}`)?.graphic
   }
 
-  /** Shows or hides the contents of a folder, and of those of its subfolders that are on. */
+  /** Shows or hides the contents of a folder, except for subfolders that are off. */
   setFolderVisibility(folder: KMLFolderInfo, visible: boolean): void {
     folder.visible = visible
     // If a folder is off in the document, its features often are, too.

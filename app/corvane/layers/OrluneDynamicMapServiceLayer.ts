@@ -31,7 +31,7 @@ export interface DynamicServiceOptions extends LayerOptions {
   infoTemplates?: InfoTemplates | null
 }
 
-/** Pop-ups by sublayer id. */
+/** Pop-ups by sublayer ID. */
 export type InfoTemplates = Record<
   number,
   { infoTemplate: InfoTemplate; layerUrl?: string | null; resourceInfo?: unknown }
@@ -136,7 +136,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     return this.layerInfos.map((info) => new DynamicLayerInfo(info.toJson()))
   }
 
-  /** Pop-ups by sublayer id. */
+  /** Pop-ups by sublayer ID. */
   setInfoTemplates(infoTemplates: InfoTemplates | null): void {
     this.infoTemplates = infoTemplates
   }
@@ -290,7 +290,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.onDrawingChange()
   }
 
-  /** Queries the visible sublayers that have a pop-up for features at a location. */
+  /** Queries the features at a location in all visible sublayers that have a pop-up. */
   override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
     return sublayerFeatures(this, place, (id) => this.visibleLayers.includes(id))
   }

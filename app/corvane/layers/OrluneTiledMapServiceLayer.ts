@@ -46,7 +46,7 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   resourceInfo: MapServiceJSON | null = null
   tileServers: string[]
   exclusionAreas: (ExclusionArea & { extent: Extent })[]
-  /** Pop-ups by sublayer id. */
+  /** Pop-ups by sublayer ID. */
   infoTemplates: InfoTemplates | null = null
 
   override get hasLegend(): boolean {

@@ -196,7 +196,10 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     return !this.spatialReferences.length || (!!own && this.#draws(own))
   }
 
-  /** A limited number, because some services list thousands. Those support the map's own system. */
+  /**
+   * The common coordinate systems, and the first 50 of the service. Some services list thousands, but those support the
+   * map's own system.
+   */
   #systems(): SpatialReference[] {
     const common = [3857, 4326].filter((wkid) => this.#draws(wkid))
     return [...common, ...this.spatialReferences.slice(0, 50)].map((wkid) => new SpatialReference(wkid))
@@ -216,7 +219,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   }
 }
 
-/** Sorts the named layers in the order of their names. All other layers keep their positions. */
+/** Sorts the named layers into the order of `names`. All other layers keep their positions. */
 function inOrder(layerInfos: WMSLayerInfo[], names: string[]): WMSLayerInfo[] {
   const named = names.flatMap((name) => layerInfos.find((info) => info.name === name) ?? [])
   const places = new Set(named)

@@ -11,7 +11,7 @@ export default class WMSLayerInfo {
   legendURL: string | null
   /** In degrees. */
   extent: Extent | null
-  /** Ids of the coordinate systems that the service draws it in. */
+  /** IDs of the coordinate systems that the service draws it in. */
   spatialReferences: number[]
   queryable: boolean
   subLayers: WMSLayerInfo[]

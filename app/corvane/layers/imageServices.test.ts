@@ -34,7 +34,7 @@ function described(more: object = {}): ImageServiceJSON {
   return { currentVersion: 10.5, extent: middle.toJson(), bandCount: 1, ...more }
 }
 
-/** Records requests, and returns the parameters of those for one operation. */
+/** Records requests. The returned function lists the parameters of those for one operation. */
 function watch() {
   const fetched = vi.spyOn(window, 'fetch')
   return (operation: string) =>

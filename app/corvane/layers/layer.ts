@@ -304,7 +304,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return []
   }
 
-  /** Queries the service for features with a pop-up at a location; null if the layer has no pop-ups. */
+  /** Queries the service for the features at a location; null if the layer has no pop-ups. */
   _featuresAt(_place: Point): Promise<Graphic[]>[] | null {
     return null
   }

@@ -32,7 +32,7 @@ export async function fetchPicture(
     return decode(address)
   }
   if (!blob.type.startsWith('image/')) throw new ServiceError(await messageOf(blob))
-  // Image elements show an incomplete image without an error. Only SVG needs one.
+  // An image element would show an incomplete image without an error, so only SVG images use one.
   if (!blob.type.startsWith('image/svg'))
     return createImageBitmap(blob).catch(() => {
       throw new ServiceError(unreadable)

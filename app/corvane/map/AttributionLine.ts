@@ -13,7 +13,7 @@ export default class AttributionLine extends Control {
 
   #update(): void {
     const shown = this.map.layers.filter((layer) => !layer.suspended)
-    // Services write links into their text; the words alone are shown, and each source once.
+    // Services may include links in their attribution. Show only the text, and each source only once.
     const sources = shown.flatMap((layer) => stripHTML(layer.copyright).split(/\s*[;|]\s*/))
     const line = [...new Set(sources.map((source) => source.trim()))].filter(Boolean).join('; ')
     this.domNode.textContent = line

@@ -23,7 +23,7 @@ const symbols: Record<GeometryKind, SymbolJSON> = {
   extent: area,
 }
 
-/** The mark around the feature that a pop-up shows, above all layers. */
+/** The highlight around the feature that a pop-up shows, above all layers. */
 export default class Highlight {
   #layer = new GraphicsLayer({ id: 'highlight', visible: false })
 

@@ -15,7 +15,10 @@ const moves: Record<string, [right: number, down: number]> = {
 }
 const zooms: Record<string, number> = { '+': 1, '=': 1, '-': -1, _: -1 }
 
-/** Arrow keys and the number pad's corners move the map, plus and minus zoom it, Enter clicks its middle. */
+/**
+ * Arrow keys pan the map, and Home, End, Page Up, and Page Down pan it diagonally, as on a number pad. Plus and minus
+ * zoom, and Enter clicks the center.
+ */
 export default function followKeys(surface: HTMLElement, map: NavigableMap): Handle {
   return handles(
     listen(surface, 'keyup', (event) => map.onKeyUp(event)),

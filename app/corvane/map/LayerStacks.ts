@@ -4,7 +4,7 @@ import type Layer from '../layers/layer'
 
 /**
  * Divides the drawing engine's single list of layers into two stacks: image and tile layers below, graphics layers
- * above. The first id in each is the bottom layer.
+ * above. The first ID in each is the bottom layer.
  */
 export default class LayerStacks {
   readonly layerIds: string[] = []
@@ -51,7 +51,7 @@ export default class LayerStacks {
     return true
   }
 
-  /** Gives the index that the layer now has, -1 when nothing changed. */
+  /** Returns the layer's new index, or -1 if nothing has changed. */
   reorder(layer: Layer, index: number): number {
     const ids = this.#idsOf(layer)
     const from = ids.indexOf(layer.id)

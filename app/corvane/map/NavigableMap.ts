@@ -44,7 +44,7 @@ const marker = 28
 /** A map's element, its view, and the user input that changes it. */
 export default abstract class NavigableMap extends MapSwitches {
   readonly id: string
-  /** The element that the map was made in. */
+  /** The element that the map was created in. */
   readonly container: HTMLElement
   /** The map's own element inside the container; info windows and other overlays are added here. */
   readonly root: HTMLElement
@@ -134,7 +134,7 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   protected abstract graphicAt(pixel: ScreenPoint): Graphic | undefined
-  /** The place that an open pop-up points to. */
+  /** The location that an open pop-up points to. */
   protected abstract pointedAt(): Point | null
 
   /** Sets up the view and user input, once the coordinate system and levels are known. */
@@ -176,7 +176,7 @@ export default abstract class NavigableMap extends MapSwitches {
     this.#startInput(this.#navigator)
   }
 
-  /** Adopts the levels of a base map that loaded late. This never zooms in, so that nothing in view is lost. */
+  /** Adopts the levels of a basemap that loaded late. This never zooms in, so that nothing in view is lost. */
   protected takeLevels(levels: LevelOfDetail[]): void {
     const [stage, navigator] = [this.#stage!, this.#here]
     stage.scales = new Scales(stage.world.metresPerUnit, levels, this.#options)
@@ -236,7 +236,7 @@ export default abstract class NavigableMap extends MapSwitches {
     return { left: cover.left, top: cover.top, ...freeSize(this.#size, cover) }
   }
 
-  /** The place at the center of `seenBox`. */
+  /** The location at the center of `seenBox`. */
   get seenMiddle(): Point {
     const { left, top, width, height } = this.seenBox
     return this.toMap({ x: left + width / 2, y: top + height / 2 })
@@ -286,7 +286,7 @@ export default abstract class NavigableMap extends MapSwitches {
     return new Point(x, y, this.spatialReference)
   }
 
-  /** The scale's denominator; of a level when one is given. */
+  /** The denominator of the map's scale, or of the given level's. */
   getScale(level?: number): number {
     const found = level == null ? null : this.#levels.find((entry) => entry.level === level)
     if (found) return found.scale
@@ -336,7 +336,7 @@ export default abstract class NavigableMap extends MapSwitches {
     })
   }
 
-  /** Whether the map rests where `setExtent` takes it. */
+  /** Whether the map is already where `setExtent` would take it, and isn't moving. */
   isAt(extent: Extent, fit = false, free = false): boolean {
     return this.#here.isAt(this.#viewFor(inReference(extent, this.spatialReference), fit, free))
   }
@@ -353,17 +353,17 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#move(() => this.#zoomedTo(this.#resolutionOf(level)))
   }
 
-  /** Takes the nearest level on a map that has levels. */
+  /** If the map has levels, zooms to the nearest one. */
   setScale(scale: number): Promise<void> {
     return this.#move(() => this.#zoomedTo(this.#scales.snap(this.#scales.resolutionOf(Number(scale)))))
   }
 
-  /** Zooms by levels, or by halves and doubles on a map without them. */
+  /** Zooms by levels. On a map without levels, each step doubles or halves the scale. */
   _extentUtil({ numLevels }: { numLevels: number }): Promise<void> {
     return this.zoomBy(numLevels)
   }
 
-  /** Zooms by levels while what lies under `anchor` stays there. */
+  /** Zooms by levels around `anchor`, or else around the center of the uncovered part of the map. */
   zoomBy(levels: number, anchor?: ScreenPoint): Promise<void> {
     return this.#move(() => {
       const { target, shown } = this.#here
@@ -405,7 +405,7 @@ export default abstract class NavigableMap extends MapSwitches {
 
   // Size and position on the page
 
-  /** Call this when a panel over the map opens, closes or changes size, to keep what the user looks at in view. */
+  /** Call this when a panel over the map opens, closes, or changes size, to keep what the user looks at in view. */
   coverChanged(): void {
     const navigator = this.#navigator
     if (!navigator) return
@@ -580,7 +580,7 @@ export default abstract class NavigableMap extends MapSwitches {
     }
   }
 
-  /** A map that is not on the page yet counts as one of a usual size. */
+  /** The map's size, or a typical one as long as it has none. */
   get #roomySize(): Size {
     return this.#size.width && this.#size.height ? this.#size : { width: 400, height: 400 }
   }

@@ -81,7 +81,7 @@ export default class Navigator {
     return this.#motion?.target ?? this.settled
   }
 
-  /** Whether the map rests where `go` would take it. */
+  /** Whether the map is already where `go` would take it, and isn't moving. */
   isAt(to: ViewState): boolean {
     return !this.#motion && this.isSame(to, this.settled)
   }
@@ -105,20 +105,20 @@ export default class Navigator {
         this.#waiting.push({ resolve, reject })
         this.#start(target, duration)
       }
-      // A listener may move the map again. Let all listeners hear of this move first.
+      // If a listener moves the map again, notify all other listeners of this move first.
       if (this.#telling) this.#postponed.push(start)
       else start()
     })
     return optional(arrival)
   }
 
-  /** Begins to follow a finger or pointer. */
+  /** Starts to follow the pointer or two fingers. */
   hold(kind: Motion['kind'], at: ScreenPoint): void {
     this.rest()
     this.#begin(kind, this.settled, at)
   }
 
-  /** Moves with the pointer, by pixels since `hold`. */
+  /** Pans with the pointer, which has moved by this many pixels since `hold`. */
   drag({ x, y }: Delta): void {
     const motion = this.#motion
     if (motion?.kind !== 'pan') return
@@ -131,7 +131,7 @@ export default class Navigator {
     this.#show(motion.target)
   }
 
-  /** Follows two fingers: `factor` times as large as at `hold`, and moved by `delta`. */
+  /** Zooms with two fingers: `factor` and `delta` are their change in distance and position since `hold`. */
   pinch(factor: number, delta: Delta): void {
     const motion = this.#motion
     if (motion?.kind !== 'zoom') return
@@ -143,7 +143,7 @@ export default class Navigator {
     this.#show(motion.target)
   }
 
-  /** The fingers or the pointer let go: the map glides on by `glide` pixels, or to the nearest level. */
+  /** Ends `drag` or `pinch`. A pan glides on by `glide` pixels, and a pinch zooms to the nearest level. */
   release(at: ScreenPoint, glide: Delta | null, duration: number): void {
     const motion = this.#motion
     if (!motion) return

@@ -10,7 +10,7 @@ const sides = [
   ['left', 'panLeft', -part, 0],
 ] as const
 
-/** Four buttons at the map's edges that show what lies beyond them. */
+/** Four buttons at the map's edges that pan the map. */
 export default class PanArrows extends Control {
   constructor(map: CorvaneMap) {
     super({ template: '<div class="corvane-pan-arrows"></div>' })

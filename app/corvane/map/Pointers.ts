@@ -10,13 +10,13 @@ import RubberBand from './RubberBand'
 
 /** What the pointers need from their map besides its hooks and switches. */
 export interface Tools {
-  /** The place under a pixel, even while the map is moving. */
+  /** The location at a pixel, even while the map is moving. */
   placeAt(pixel: ScreenPoint): Point
   graphicAt(pixel: ScreenPoint): Graphic | undefined
   zoomToBox(box: DOMRectReadOnly, out: boolean): void
 }
 
-/** A press becomes a drag when the pointer went this many pixels. */
+/** Pixels that the pointer has to move before a press becomes a drag. */
 const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 /** Two clicks within this time and distance are a double click. */
 const doubleClick = { milliseconds: 300, pixels: 12 }
@@ -27,7 +27,7 @@ const doubleClick = { milliseconds: 300, pixels: 12 }
 const slowDoubleClick = 600
 /** Keys that modify a click. Any other key ends the wait for a second one. */
 const modifiers = ['Shift', 'Control', 'Alt', 'Meta']
-/** The pixels that a Mac reports for a slow notch of a wheel; those for quick ones are multiples. */
+/** The pixels that a Mac reports for a slow notch of a wheel. Fast notches are multiples of this. */
 const macNotch = 4 + 1 / 4096
 /**
  * Browsers report a pinch on a trackpad as wheel events with Ctrl. Doubling the distance between the fingers adds up to
@@ -36,7 +36,7 @@ const macNotch = 4 + 1 / 4096
 const pinchNotch = 65
 
 interface Click {
-  /** When it happened: a busy page may hear of it late. */
+  /** The time of the browser event, because a busy page may receive it late. */
   time: number
   at: ScreenPoint
 }
@@ -44,12 +44,12 @@ interface Click {
 interface Press {
   pointerId: number
   at: ScreenPoint
-  /** What happens if the press becomes a drag; with "caller" the map leaves it to its listeners. */
+  /** What happens if the press becomes a drag. With "caller", the map leaves it to its listeners. */
   leads: 'pan' | 'box' | 'caller'
   dragging: boolean
 }
 
-/** Turns the browser's pointer events into the map's, and into moves where the map's switches allow it. */
+/** Converts the browser's pointer events to map events, and moves the map as far as its switches allow. */
 export default class Pointers {
   /** Reports each click at once, without waiting to see whether it is the first of a double click. */
   immediateClick = false
@@ -62,7 +62,9 @@ export default class Pointers {
   #lastClick: Click | null = null
   /** The last click that ended a drawing as the second of a slow double click. */
   #slowEnd: Click | null = null
-  /** The last press outside the map or on an overlay. In window coordinates, as closing a panel may move the map. */
+  /**
+   * The last press outside the map or on an overlay. In window coordinates, because closing a panel may move the map.
+   */
   #elsewhere: Click | null = null
   /** The last click, held back until it is clear that no second one follows. */
   #held: { record: MapPointerEvent; timer: number } | null = null
@@ -131,7 +133,7 @@ export default class Pointers {
   #onDown(event: PointerEvent): void {
     const { map, surface } = this
     if ((event.pointerType === 'mouse' && event.button !== 0) || this.#isRest(event)) return
-    // So that a drag can go on outside the map.
+    // Capture the pointer, so that a drag can continue outside the map.
     surface.setPointerCapture(event.pointerId)
     const at = this.#pixel(event)
     this.#down.set(event.pointerId, at)
@@ -186,7 +188,7 @@ export default class Pointers {
     if (this.#pinch) {
       this.navigator.release(this.#pinch.now, null, 200)
       this.#pinch = null
-      // The finger that is still down starts nothing new.
+      // The finger that is still down doesn't start a drag.
       return
     }
     const press = this.#press
@@ -279,7 +281,7 @@ export default class Pointers {
     const press = this.#press
     const isTaken = press?.leads === 'caller'
     if (!this.map.isPinchZoom || (isTaken && press.dragging)) return
-    // Make the tool that follows the first finger let go.
+    // Tell the tool that follows the first finger to stop.
     if (isTaken) this.map.onMouseUp(Object.assign(this.#record(event, press.at), { type: 'pointercancel' }))
     const [a, b] = [...this.#down.values()] as [ScreenPoint, ScreenPoint]
     this.#press = null

@@ -1,6 +1,6 @@
 import type ScreenPoint from '../geometry/ScreenPoint'
 
-/** The box that a drag draws over the map to zoom to. */
+/** The box that the user draws on the map to zoom to it. */
 export default class RubberBand {
   #node = document.createElement('div')
   #box = new DOMRect()

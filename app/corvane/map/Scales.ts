@@ -3,11 +3,11 @@ import { isInScale, pixelsPerMetre } from '../geometry/scaleUtils'
 /** One step of a tile scheme. */
 export interface LevelOfDetail {
   level: number
-  /** Map units of one pixel. */
+  /** Map units per pixel. */
   resolution: number
   /** The scale's denominator. */
   scale: number
-  /** What the level is called in a server's addresses, where that isn't its number. */
+  /** The level's name in tile URLs, if it isn't the number. */
   levelValue?: string
 }
 
@@ -61,7 +61,7 @@ export default class Scales {
     return scale / this.#scalePerResolution
   }
 
-  /** The level that a resolution belongs to, none on a map without levels. */
+  /** The level closest to a resolution; null on a map without levels. */
   levelOf(resolution: number): LevelOfDetail | null {
     let nearest: LevelOfDetail | null = null
     for (const level of this.levels) {
@@ -71,7 +71,7 @@ export default class Scales {
     return nearest
   }
 
-  /** The nearest resolution that the map may stand at. */
+  /** The nearest resolution that the map can have. */
   snap(resolution: number): number {
     return this.levelOf(resolution)?.resolution ?? this.hold(resolution)
   }
@@ -89,7 +89,7 @@ export default class Scales {
     return (fitting.at(-1) ?? this.levels[0]!).resolution
   }
 
-  /** `steps` levels further in; without levels each step halves the resolution. */
+  /** The resolution `steps` levels closer. Without levels, each step halves the resolution. */
   step(resolution: number, steps: number): number {
     const { levels } = this
     if (!levels.length) return this.hold(resolution / 2 ** steps)

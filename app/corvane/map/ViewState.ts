@@ -138,7 +138,7 @@ export function between(from: ViewState, to: ViewState, part: number): ViewState
 }
 
 export function isSameView(a: ViewState, b: ViewState): boolean {
-  // A hundredth of a pixel is no move.
+  // Ignore differences of up to a hundredth of a pixel.
   const tolerance = 0.01 * Math.min(a.resolution, b.resolution)
   return (
     Math.abs(a.x - b.x) <= tolerance &&

@@ -7,7 +7,7 @@ import type { ViewState } from './ViewState'
 
 /** The limits of a map's coordinate system, and whether the map repeats the world. */
 export default class World {
-  /** Map units around the world on a map that repeats it, else 0. */
+  /** The width of the world in map units, or 0 on a map that doesn't repeat it. */
   readonly width: number
   readonly metresPerUnit: number
   readonly #bounds: number[] | undefined

@@ -8,7 +8,7 @@ const template = `
   <button type="button" data-attach-point="farther" title="\${zoomOut}" aria-label="\${zoomOut}">−</button>
 </div>`
 
-/** The map's own two buttons to zoom with. */
+/** The map's zoom buttons. */
 export default class ZoomSlider extends Control {
   #closer = this.attached<HTMLButtonElement>('closer')
   #farther = this.attached<HTMLButtonElement>('farther')

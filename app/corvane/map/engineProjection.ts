@@ -8,7 +8,7 @@ import type SpatialReference from '../SpatialReference'
 const degrees = { wkid: 4326 }
 /** The projections that were created here, with their coordinate systems. */
 const made: { projection: Projection; reference: SpatialReference }[] = []
-/** The WKT of systems without an id; its index serves as their name. */
+/** The WKT of systems without an ID; its index serves as their name. */
 const texts: string[] = []
 
 /** The drawing engine's projection for a coordinate system, which also lets it reproject images. */

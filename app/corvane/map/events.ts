@@ -8,7 +8,7 @@ import type TimeExtent from '../TimeExtent'
 import type { LevelOfDetail } from './Scales'
 
 export interface MapPointerEvent {
-  /** The DOM's name of what happened, such as "pointerdown". */
+  /** The type of the browser event, such as "pointerdown". */
   type: string
   mapPoint: Point
   screenPoint: ScreenPoint
@@ -29,7 +29,9 @@ export interface MapPointerEvent {
   pointerType: string
   target: EventTarget | null
   readonly defaultPrevented: boolean
-  /** On "mouse-down" and "mouse-drag-start": the map doesn't follow this drag. On "mouse-up": this was no click. */
+  /**
+   * On "mouse-down" and "mouse-drag-start", keeps the map from following the drag. On "mouse-up", prevents the click.
+   */
   preventDefault(): void
   stopPropagation(): void
 }
@@ -41,7 +43,7 @@ export interface Delta {
 
 export interface ExtentChange {
   extent: Extent
-  /** Pixels that the map was moved by; none when it was zoomed. */
+  /** How far the map has moved, in pixels; null if it was zoomed. */
   delta: Delta | null
   levelChange: boolean
   lod: LevelOfDetail | null
@@ -52,10 +54,10 @@ export interface MapEvents {
   'before-unload': { map: CorvaneMap }
   unload: { map: CorvaneMap }
   'pan-start': { extent: Extent; startPoint: ScreenPoint }
-  /** `delta` counts from the start of the pan. */
+  /** `delta` is the distance in pixels since the start of the pan. */
   pan: { extent: Extent; delta: Delta }
   'pan-end': { extent: Extent; endPoint: ScreenPoint }
-  /** `zoomFactor` above 1 shows things larger; `anchor` is the point that stays where it is. */
+  /** `zoomFactor` is above 1 when zooming in. `anchor` is the point that stays in place. */
   'zoom-start': { extent: Extent; zoomFactor: number; anchor: ScreenPoint; level: number }
   zoom: { extent: Extent; zoomFactor: number; anchor: ScreenPoint }
   'zoom-end': { extent: Extent; zoomFactor: number; anchor: ScreenPoint; level: number }

@@ -41,8 +41,8 @@ export default async function goTo(
 }
 
 /**
- * The scale after zooming in by a factor. Without levels it stops at 1:1,000, or going from place to place would soon
- * show nothing but the place.
+ * The scale after zooming in by a factor. Without levels, it stops at 1:1,000. Otherwise, zooming in on one feature
+ * after another would soon show nothing else.
  */
 export function closerScale(map: CorvaneMap, times: number): number {
   return Math.max(map.getScale() / times, map.getNumLevels() ? 0 : 1000)

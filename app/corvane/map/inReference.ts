@@ -12,7 +12,7 @@ export function inReference(extent: Extent, reference: SpatialReference): Extent
   return extent.spatialReference.equals(reference) ? whole : project(whole, reference)
 }
 
-/** Coordinates of a point in another system; a pair is longitude and latitude. */
+/** Converts a point to another coordinate system. A pair contains longitude and latitude. */
 export function placeOf(
   point: Point | PointJSON | [number, number],
   reference: SpatialReference,

@@ -15,16 +15,16 @@ test.each([
   ['the larger of marks that lie on one another', 0, [0.2, 5], [1, 16], 16],
   ['a small mark on the side of a large one', 5, [5, 5], [0, 16], 5],
   ['what is hit, before what is near', 12, [14, 5], [0, 16], 5],
-])('a click means %s', (_, x, small, large, first) => {
+])('a click selects %s', (_, x, small, large, first) => {
   const marks = [small, large].map(([place, size]) => mark(place!, size!))
   const found = () => nearestFirst([marks], new Point(x, 0, reference), 1)[0]!.attributes['size']
   expect(found()).toBe(first)
-  // Files have them in degrees.
+  // Features from files are in degrees.
   for (const one of marks) one.setGeometry(project(one.geometry!, { wkid: 4326 }))
   expect(found()).toBe(first)
 })
 
-test('puts the area that holds the place before a neighbour whose edge is near', () => {
+test('the polygon that contains the click comes before a neighbor with a closer edge', () => {
   const box = (west: number) =>
     new Graphic(
       new Polygon({

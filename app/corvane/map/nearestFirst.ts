@@ -52,13 +52,13 @@ function missOf(feature: Graphic, place: Point, resolution: number): Miss {
   }
 }
 
-/** In the system of a place: files have theirs in degrees. */
+/** The feature's shape in the coordinate system of a point, because features from files are in degrees. */
 function shapeOf({ geometry }: Graphic, { spatialReference: to }: Point): Geometry | null {
   const from = geometry?.spatialReference
   return from && !from.equals(to) && isLoaded(from) ? project(geometry!, to) : geometry
 }
 
-/** Pixels across the mark or the line that a feature is drawn with. */
+/** The size of the feature's marker, or the width of its line, in pixels. */
 function widthOf(feature: Graphic): number {
   const layer = feature.getLayer() as Partial<GraphicsLayer> | null
   const symbol = feature.symbol ?? layer?.renderer?.getSymbol(feature)

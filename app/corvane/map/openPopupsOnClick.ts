@@ -11,12 +11,12 @@ import nearestFirst from './nearestFirst'
 import { areClicksTaken } from './takeClicks'
 
 /**
- * Timeouts in milliseconds. Answers within `sign` need no loading indicator, those within `together` are sorted as one
- * list, and a layer that takes longer than `answer` has failed.
+ * Timeouts in milliseconds. Responses within `sign` need no loading indicator, those within `together` are sorted as
+ * one list, and a layer that takes longer than `answer` has failed.
  */
 const patience = { sign: 300, together: 1200, answer: 15_000 }
 
-/** Opens the pop-up of what a click hits, as long as the map's switch for it is on. */
+/** Opens a pop-up for what a click hits, as long as the map's switch for it is on. */
 export default function openPopupsOnClick(map: CorvaneMap): Handle {
   return map.on('click', (event) => openPopupOfClick.call(map, event))
 }
@@ -26,7 +26,7 @@ export function openPopupOfClick(this: CorvaneMap, event: MapPointerEvent): void
   if (this.showInfoWindowOnClick && !areClicksTaken(this)) void openPopup(this, event)
 }
 
-/** Each map's last click: answers to an earlier one open nothing. */
+/** Each map's last click. Responses to earlier clicks don't open a pop-up. */
 const lastClick = new WeakMap<CorvaneMap, MapPointerEvent>()
 
 async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void> {
@@ -46,7 +46,7 @@ async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void>
   const resolution = map.getResolution()
   const [first, ...later] = together(answers, (lists) => nearestFirst(lists, mapPoint, resolution))
   const isByKeyboard = event.pointerType === 'keyboard'
-  // Without a graphic to show right away, the pop-up stays closed until a layer has answered.
+  // Without a graphic to show right away, the pop-up stays closed until a layer has responded.
   if (!hits.length) infoWindow.hide()
   if (!hits.length && !answers.length && !isByKeyboard) return
   if (infoWindow instanceof PopupBase) {
@@ -69,10 +69,12 @@ async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void>
   if (isByKeyboard) infoWindow.focus()
 }
 
-/** Pixels around a click in which a feature still counts, tried in turn; a finger is broader than a mouse. */
+/**
+ * How far from a click features are still hit, in pixels. The distances are tried in order, and are larger for fingers.
+ */
 const reaches = { mouse: [0, 4], pen: [0, 4], touch: [0, 8, 16], keyboard: [0, 8, 16] }
 
-/** The features under a click that have a pop-up, the topmost first; else those nearest to it. */
+/** The features with a pop-up that a click hits, from top to bottom, or else those nearest to it. */
 function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Graphic[] {
   let areas: Graphic[] | undefined
   for (const reach of reaches[pointerType as keyof typeof reaches] ?? [0]) {
@@ -90,14 +92,14 @@ function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Gr
     const marks = hits.filter(({ geometry }) => geometry?.type !== 'polygon')
     if (areas) return [...marks, ...areas]
     if (!hits.length) continue
-    // A finger close beside a mark means the mark, also where that lies on an area.
+    // A tap close to a marker or line is meant for that, even if it also hits a polygon.
     if (reach || marks.length || pointerType !== 'touch') return hits
     areas = hits
   }
   return []
 }
 
-/** Rejects if the layer doesn't answer in time, and names it in the error. */
+/** Rejects with the layer's name if the request fails or takes too long. */
 async function answerOf(layer: Layer, answer: Promise<Graphic[]>): Promise<Graphic[]> {
   const features = await Promise.race([answer.catch((error: Error) => error), wait(patience.answer)])
   if (Array.isArray(features)) return features
@@ -106,8 +108,8 @@ async function answerOf(layer: Layer, answer: Promise<Graphic[]>): Promise<Graph
 }
 
 /**
- * The first promise has all quick answers, sorted as one list, and never rejects. The others have what each answer adds
- * to it later, and reject if it fails.
+ * The first promise has all quick responses, sorted as one list, and never rejects. The others have what each response
+ * adds to it later, and reject if it fails.
  */
 function together(
   answers: Promise<Graphic[]>[],

@@ -11,10 +11,10 @@ export interface View {
   extent?: Extent | ExtentJSON
   /** A point, or longitude and latitude. */
   center?: Point | PointJSON | [number, number]
-  /** The level; `scale` counts only without it. */
+  /** The level. `scale` is only used without it. */
   zoom?: number | string
   scale?: number | string
-  /** Whether `extent` is shown whole; otherwise the nearest level is taken. */
+  /** Whether to show all of `extent`, instead of using the nearest level. */
   fitExtent?: boolean
   /** What covered the map when this view was chosen. If that is different now, the map shifts to show the same. */
   cover?: Cover
@@ -24,10 +24,10 @@ export interface View {
 export interface MapOptions extends ScaleLimits, View {
   /** What the map shows at first instead of its home view, which fills in whatever is missing here. */
   firstView?: View
-  /** The levels, in place of those of the lowest layer. */
+  /** Replaces the levels of the lowest layer. */
   lods?: LevelOfDetail[]
   spatialReference?: SpatialReference
-  /** The name of the base map, kept for `getBasemap`. */
+  /** The name of the basemap, which `getBasemap` returns. */
   basemap?: string
   infoWindow?: InfoWindowBase
   showInfoWindowOnClick?: boolean
@@ -37,6 +37,6 @@ export interface MapOptions extends ScaleLimits, View {
   showAttribution?: boolean
   /** Whether the map repeats the world beyond the date line. */
   wrapAround180?: boolean
-  /** False leaves it to the caller to call `resize`. */
+  /** If this is false, the caller has to call `resize`. */
   autoResize?: boolean
 }

@@ -30,12 +30,12 @@ function addBox(map: CorvaneMap) {
     const maxHeight = `calc(100% - ${top + bottom}px)`
     Object.assign(node.style, { left: `${left}px`, right: `${right}px`, bottom: `${bottom}px`, maxHeight })
   }
-  // Panels may cover much of the map, and come and go.
+  // Positions the notices in the uncovered part of the map, which changes when panels open or close.
   const place = () => {
     stand(map.measureCover())
     const around = map.root.getBoundingClientRect()
     const notices = [...node.children].map((notice) => notice.getBoundingClientRect())
-    // Small panels count only if they overlap the notices, whose place is known only now.
+    // Small panels count only if they overlap the notices, whose position is only known now.
     stand(
       map.measureCover({
         left: Math.min(...notices.map(({ left }) => left)) - around.left,

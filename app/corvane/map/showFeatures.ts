@@ -4,7 +4,7 @@ import type CorvaneMap from '../map'
 import PopupBase from '../PopupBase'
 import goTo, { type GoToOptions } from './goTo'
 
-/** Goes to features that somebody looked for, and opens the map's pop-up for them. */
+/** Goes to features, and opens the map's pop-up for them. */
 export default async function showFeatures(
   map: CorvaneMap,
   features: Graphic[],
@@ -14,7 +14,7 @@ export default async function showFeatures(
   await openPopupFor(map, features)
 }
 
-/** Opens the map's pop-up at the first of some features, to page through them; without any it closes. */
+/** Opens the map's pop-up at the first of several features, to page through them. Without features, it closes. */
 export async function openPopupFor(map: CorvaneMap, features: Graphic[]): Promise<void> {
   const { infoWindow } = map
   const [first] = features

@@ -4,7 +4,7 @@ import showMapNotice from './showMapNotice'
 /** Milliseconds: work that ends sooner needs no message. */
 const patience = 500
 
-/** Shows a message on the map until the work has ended, unless that is soon. */
+/** Shows a message on the map until the work has ended, unless it ends quickly. */
 export default async function showNoticeWhile<T>(
   map: CorvaneMap,
   text: string,

@@ -21,11 +21,11 @@ it.each([
   ['corners alone', line, [5, 1], { snapToEdge: false }, null],
   ['an edge where corners are off', line, [9, 0.5], { snapToVertex: false }, { x: 9, y: 0 }],
   ['an edge of an area, from inside', area, [4, 8], {}, { x: 4, y: 9 }],
-])('holds the pointer to %s', (_, geometry, [x, y], targets, place) => {
+])('the pointer snaps to enabled targets within reach: %s', (_, geometry, [x, y], targets, place) => {
   expect(nearestOn(geometry, { x: x!, y: y! }, 2, { ...all, ...targets })).toEqual(place)
 })
 
-it('holds the pointer of a toolbar while the key is down', async () => {
+it('the pointer snaps while the snapping key is held', async () => {
   const box = document.createElement('div')
   box.style.cssText = 'width: 400px; height: 300px'
   document.body.append(box)

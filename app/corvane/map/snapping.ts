@@ -18,7 +18,9 @@ export interface Place {
   y: number
 }
 
-/** The place on a geometry nearest to `at`, none farther away than `reach`. A corner wins over its edges. */
+/**
+ * The point on a geometry that is nearest to `at`; null if it is beyond `reach`. Corners take precedence over edges.
+ */
 export function nearestOn(geometry: Geometry, at: Place, reach: number, targets: SnapTargets): Place | null {
   const { snapToPoint, snapToVertex, snapToEdge } = targets
   switch (geometry.type) {

@@ -15,7 +15,7 @@ function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
   return map as unknown as CorvaneMap
 }
 
-test('the tool taken last works, and the one before when it is put away', () => {
+test('the last activated tool gets the clicks, and the previous one gets them back afterwards', () => {
   const map = mapWith(true)
   const atWork = new Set<string>()
   const take = (name: string) =>
@@ -41,7 +41,7 @@ test('the tool taken last works, and the one before when it is put away', () => 
   expect(state()).toEqual(['', true, false])
 })
 
-test('a tool that is ready late waits below those that were taken meanwhile', () => {
+test('a tool that loads late waits behind those activated in the meantime', () => {
   const map = mapWith(true)
   const begun: string[] = []
   const take = (name: string, time?: number) =>
@@ -65,7 +65,7 @@ test('a tool that is ready late waits below those that were taken meanwhile', ()
   expect([begun, late.areMine, before.areMine]).toEqual([['no measure', 'late'], true, false])
 })
 
-test('tools out of sight rest, and go on where they were', () => {
+test('tools in a hidden panel are suspended, and resume in their old order', () => {
   const map = mapWith(true)
   const [panel, node] = [document.createElement('div'), document.createElement('div')]
   panel.append(node)
@@ -80,7 +80,7 @@ test('tools out of sight rest, and go on where they were', () => {
   expect([draw.areMine, map.showInfoWindowOnClick]).toEqual([true, false])
 })
 
-test('a pop-up makes room for the tool that is taken, but not for one that was wanted before it came', () => {
+test('activating a tool closes an open pop-up, unless the tool was selected earlier and had to load first', () => {
   const map = mapWith(true)
   const hide = vi.spyOn(map.infoWindow, 'hide')
   const idle = () => ({ remove() {} })
@@ -94,14 +94,14 @@ test('a pop-up makes room for the tool that is taken, but not for one that was w
   expect(hide).toHaveBeenCalledOnce()
 })
 
-test('pop-ups that were off before stay off', () => {
+test('if pop-ups on click were off before a tool was used, they stay off afterwards', () => {
   const map = mapWith(false)
   takeClicks(map, () => ({ remove() {} })).remove()
   expect(map.showInfoWindowOnClick).toBe(false)
 })
 
 test.each([false, true])(
-  'what a service answers late opens no pop-up over a tool taken since: %s',
+  'a late response opens no pop-up if a tool has been activated since: %s',
   async (isTaken) => {
     const place = new Point(0, 0)
     let answer!: (found: Graphic[]) => void

@@ -10,7 +10,7 @@ export interface Clicks extends Handle {
 }
 
 interface Options {
-  /** When the user chose the tool, by `performance.now()`, if it had to load first. */
+  /** When the user selected the tool, by `performance.now()`, if it had to load first. */
   time?: number
   /** The tool's element on the page. While it is hidden, the tool gets no clicks. */
   node?: HTMLElement
@@ -21,14 +21,14 @@ interface Tool {
   node?: HTMLElement
   /** What `begin` returned, while the tool has the clicks. */
   work: Handle | null
-  /** When the user chose the tool. */
+  /** When the user selected the tool. */
   time: number
 }
 
 interface Tools {
   /** In the order in which they were taken: the last one that is visible has the clicks. */
   stack: Tool[]
-  /** Parts of the page that are out of sight. */
+  /** The hidden parts of the page. */
   hidden: WeakSet<Element>
   /** Whether clicks opened pop-ups before a tool took them, and will again after the last one. */
   hadPopups: boolean

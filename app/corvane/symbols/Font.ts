@@ -53,7 +53,9 @@ export default class Font {
     return this
   }
 
-  /** The font for style sheets and canvases. Without a fallback, some browsers replace missing fonts by a serif one. */
+  /**
+   * The font for style sheets and canvases. Without a fallback, some browsers replace missing fonts with a serif one.
+   */
   toCss(): string {
     const given = /^[\w-]+$|["',]/.test(this.family) ? this.family : `"${this.family}"`
     const family = general.test(given) ? given : `${given}, sans-serif`

@@ -5,6 +5,6 @@ import { load } from '../projection'
 self.onmessage = ({ data: { place: json, distance, unit } }) => {
   const place = fromJson(json)!
   const answer = () => self.postMessage(geodesicBuffer(place, distance, unit)?.toJson() ?? null)
-  // Report failures like any other error, so that the page's `onerror` listener is called.
+  // Report failures as uncaught errors, which the page receives through `worker.onerror`.
   load(place.spatialReference).then(answer).catch(reportError)
 }

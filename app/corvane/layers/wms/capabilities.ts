@@ -12,7 +12,7 @@ export interface WMSDescription {
   getMapURL: string
   getFeatureInfoURL: string
   imageFormats: string[]
-  /** Ids of the coordinate systems that all layers can be drawn in. */
+  /** IDs of the coordinate systems that all layers can be drawn in. */
   spatialReferences: number[]
   /** In degrees. */
   extent: Extent | null

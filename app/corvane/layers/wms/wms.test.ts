@@ -40,25 +40,28 @@ it.each([
   ['1.3.0', 4326, 'EPSG:4326', '30,-10,60,20'],
   ['1.3.0', 102100, 'EPSG:3857', '-10,30,20,60'],
   ['1.1.1', 4326, 'EPSG:4326', '-10,30,20,60'],
-])('version %s gets coordinates in the axis order of %i', (version, wkid, name, bbox) => {
-  const layer = new WMSLayer('https://example.org/wms', {
-    resourceInfo: parseCapabilities(capabilities),
-    version,
-  })
-  expect(layer.loaded).toBe(true)
-  let address = ''
-  layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = url!))
-  const { searchParams } = new URL(address)
-  expect(searchParams.get('key')).toBe('1')
-  expect(searchParams.get('BBOX')).toBe(bbox)
-  expect(searchParams.get('CRS') ?? searchParams.get('SRS')).toBe(name)
-  expect(searchParams.get('LAYERS')).toBe('rain,wind')
-  layer.setVisibleLayers([])
-  layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = String(url)))
-  expect(address).toBe('null')
-  layer.setVisibleLayers(['group'])
-  expect(layer.visibleLayers).toEqual(['rain'])
-})
+])(
+  'requests of WMS version %s have the right order of coordinates in system %i',
+  (version, wkid, name, bbox) => {
+    const layer = new WMSLayer('https://example.org/wms', {
+      resourceInfo: parseCapabilities(capabilities),
+      version,
+    })
+    expect(layer.loaded).toBe(true)
+    let address = ''
+    layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = url!))
+    const { searchParams } = new URL(address)
+    expect(searchParams.get('key')).toBe('1')
+    expect(searchParams.get('BBOX')).toBe(bbox)
+    expect(searchParams.get('CRS') ?? searchParams.get('SRS')).toBe(name)
+    expect(searchParams.get('LAYERS')).toBe('rain,wind')
+    layer.setVisibleLayers([])
+    layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = String(url)))
+    expect(address).toBe('null')
+    layer.setVisibleLayers(['group'])
+    expect(layer.visibleLayers).toEqual(['rain'])
+  },
+)
 
 it('layers are drawn in the stored order, or else in the order of the service', () => {
   const description = parseCapabilities(capabilities)

@@ -26,7 +26,7 @@ interface WMSEntry {
 /** Reads the data of an item, for layers that a web map only refers to by ID. */
 export type ReadItem = (id: string) => Promise<{ itemData: unknown }>
 
-/** Replaces the groups of newer web maps by their layers, which take on the group's visibility and opacity. */
+/** Replaces the groups of newer web maps with their layers, which take on the group's visibility and opacity. */
 export function withoutGroups(entries: OperationalLayerEntry[]): OperationalLayerEntry[] {
   return entries.flatMap((entry): OperationalLayerEntry[] => {
     if (entry.layerType !== 'GroupLayer') return [entry]

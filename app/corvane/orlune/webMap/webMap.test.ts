@@ -218,7 +218,7 @@ it('a WMS basemap shows the listed layers, or all if the service has none of the
 
 it('the map has loaded when it is returned, even if its center needs a coordinate system that has to load first', async () => {
   const box = document.createElement('div')
-  // The datum shift grid for this system always comes from the server.
+  // This system still has to load, because it needs a datum shift grid.
   const center = new Point(3_500_000, 5_800_000, 31467)
   const response = await orluneUtils.createMap({ operationalLayers: [] }, box, { mapOptions: { center } })
   map = response.map
