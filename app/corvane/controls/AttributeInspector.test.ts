@@ -158,7 +158,7 @@ it("gives each field a suitable editor, and reports values in the field's type",
   expect(own.destroyed).toBe(false)
 })
 
-it('reports unfinished text while the user types, but only complete numbers', async () => {
+it('`entered` includes text that the user is still typing, but only complete numbers', async () => {
   const fields = [field('NAME', 'String', { length: 5 }), field('GIRTH', 'Double'), field('NOTE', 'String')]
   const layer = await layerOf(fields, [{ NAME: 'Lime', GIRTH: 7, NOTE: 'Old' }])
   open({ featureLayer: layer, htmlFields: ['NOTE'] })
@@ -334,7 +334,7 @@ it('users who may only add features can fill in a new one, and read the others',
   const old = new Graphic({ attributes: { OBJECTID: 1, DESCRIPTION: 'Old' } })
   inspector.showFeature(old, layer)
   expect(rowOf('Description').box.textContent).toBe('Old')
-  // Also if it is the first feature that is shown.
+  // The existing feature is also read-only if it is the first one that is shown.
   inspector.destroy()
   open({ featureLayer: layer }).showFeature(old)
   inspector.showFeature(old, layer)

@@ -188,7 +188,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     return this.#table.replacedIn(fieldName)
   }
 
-  /** What the user is entering for the current feature and hasn't been reported yet. */
+  /** The input for the current feature that hasn't been reported yet. */
   get entered(): Entered {
     return this.#table.entered
   }

@@ -8,7 +8,7 @@ export interface BasemapOptions {
   title?: string
   thumbnailUrl?: string
   layers?: BasemapLayer[]
-  /** The ID of a web map in the portal that contains the layers. */
+  /** The ID of the portal's web map that contains the layers. */
   itemId?: string
 }
 

@@ -118,7 +118,7 @@ export default class BasemapGallery extends BasemapSwitch {
     return id
   }
 
-  /** Adds the basemaps of a group, or without one the portal's own, before those from the options. */
+  /** Adds the basemaps of a group, or the portal's own if no group is given, before those from the options. */
   async _findCustomBasemapsGroup(group: GroupChoice | null): Promise<void> {
     try {
       this._handleOrluneBasemapsResponse(

@@ -223,7 +223,7 @@ export default class BrowseItems extends _EventedWidget<{
     if (!isSame) this.#search()
   }
 
-  /** Clears the selection and the title. The next item that the user looks for rarely has the same one. */
+  /** Clears the selection and the title, because the next item that the user looks for rarely has the same title. */
   clear(): void {
     this._closePopup()
     this.grid?.clearSelection()

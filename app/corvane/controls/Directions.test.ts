@@ -263,7 +263,7 @@ it('a finger next to a stop can drag it, and Escape moves it back', async () => 
   expectAgreement()
 })
 
-it('changes the units of length immediately, and finds routes that consider traffic or are for walking', async () => {
+it('changes the length units immediately, and finds routes that consider traffic, and walking routes', async () => {
   await open({ stops: places, directionsLengthUnits: units.KILOMETERS, routeTaskUrl: '' })
   expect(finished).toHaveLength(1)
   const summary = () => button('corvaneResultsSummary').textContent!
@@ -356,7 +356,7 @@ it.each([
 )
 
 it.each(['error:500', 'status:503', 'html', 'cut'])(
-  'keeps the stops, and reports the route service if it responds with %s',
+  'keeps the stops, and reports an error if the route service responds with %s',
   async (how) => {
     await open({ routeTaskUrl: `${services}/switch/${how}${routes}`, mapClickActive: true }, false)
     await vi.waitUntil(said)

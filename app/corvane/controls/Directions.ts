@@ -271,7 +271,8 @@ export default class Directions extends StopEditor {
   }
 
   /**
-   * Leaves out waypoints that make no sense: all if the service may reorder the stops, else those after the last stop.
+   * Leaves out waypoints that make no sense: all if the service may reorder the stops, else those after the last stop,
+   * unless the route returns to the start.
    */
   #routable(): Stops {
     const stops = withoutEmpty(this.stops, this.minStops)

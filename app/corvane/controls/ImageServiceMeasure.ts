@@ -37,7 +37,7 @@ export interface ImageServiceMeasureOptions extends MeasureSymbols {
 }
 
 interface Events {
-  /** Fires when the control takes the map's clicks, and when it gives them back. */
+  /** Fires when the control starts or stops handling the map's clicks. */
   'active-change': { active: boolean }
 }
 

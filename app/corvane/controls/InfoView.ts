@@ -84,7 +84,7 @@ export default class InfoView extends Evented<InfoViewEvents> {
         this.container.scrollTop = 0
         this.#scrollBy(-scrollTop)
       }),
-      // A narrow window can also be on a desktop computer.
+      // A narrow window can also be on a desktop computer, so support the wheel and the keyboard.
       listen(this.container, 'wheel', (event) => this.#scrollBy(-event.deltaY)),
       listen(this.container, 'keydown', (event) => {
         const page = this.container.clientHeight - line

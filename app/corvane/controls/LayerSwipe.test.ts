@@ -77,7 +77,7 @@ it('shows layers only inside the frame of a lens', async () => {
   ])
 })
 
-it('the bar follows drags and arrow keys, and returns to its first position if the map shrinks', async () => {
+it('the bar follows drags and arrow keys, and returns to its initial position if the map shrinks', async () => {
   const swipe = await open()
   expect(shown(marks)).toEqual([0, 198, 0, 400])
   await userEvent.dragAndDrop(handle(swipe), map.container, {

@@ -24,7 +24,7 @@ export interface LayerSwipeOptions {
   invertPlacement?: boolean
   /** The width of the lens's frame in pixels. */
   clip?: number
-  /** The handle's first position. */
+  /** The handle's initial position. */
   top?: number
   left?: number
 }
@@ -221,7 +221,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     if (this.loaded && this.#enabled) this.#fit()
   }
 
-  /** Returns the handle to its first position if it would be outside the map. */
+  /** Returns the handle to its initial position if it would be outside the map. */
   #fit(): void {
     const { width, height } = this.map!
     const { offsetLeft: left, offsetTop: top } = this.#handle

@@ -167,7 +167,7 @@ it('shows a label beside the pointer while it is over the symbols', async () => 
   expect(label()).toBeUndefined()
 })
 
-it('requests the legends of servers that have none from a separate service', async () => {
+it("gets legends from a separate service if the layer's server has none", async () => {
   const asked = vi.mocked(window.fetch).mockImplementation(async () => Response.json({ layers: [] }))
   config.defaults.legendService = `${services}/legends`
   const url = `${services}/arc/REST/services/Old/MapServer`

@@ -62,7 +62,7 @@ export default class Legend extends _EventedWidget {
   layers: Layer[] = []
   /** Whether each build uses the layers that the map has at that time. */
   useAllMapLayers: boolean
-  /** Ids of sublayers to leave out, by the id of their layer. */
+  /** IDs of sublayers to leave out, by the ID of their layer. */
   hideLayersInLegend: Record<string, (number | string)[]> = {}
   respectCurrentMapScale: boolean
   respectVisibility: boolean
@@ -98,7 +98,7 @@ export default class Legend extends _EventedWidget {
     this.domNode.classList.add(this.alignRight === isRightToLeft ? 'corvaneLegendLeft' : 'corvaneLegendRight')
   }
 
-  /** Builds the legend, again with each call. */
+  /** Builds the legend. Each call rebuilds it. */
   override startup(): void {
     super.startup()
     if (!this.#isUsable || this.destroyed) return
@@ -106,7 +106,7 @@ export default class Legend extends _EventedWidget {
     else this.own(this.map!.once('load', () => this.refresh()))
   }
 
-  /** Rebuilds the legend in a moment, once for all calls until then. */
+  /** Schedules a rebuild of the legend. Several calls in a row cause only one. */
   refresh(layerInfos?: LegendLayerInfo[]): void {
     if (layerInfos) {
       this.layerInfos = layerInfos
@@ -188,7 +188,7 @@ export default class Legend extends _EventedWidget {
       .filter(isShown)
   }
 
-  /** Rebuilds the legend after changes, and in any case when a layer finishes loading. */
+  /** Rebuilds the legend when a layer finishes loading and, with `autoUpdate`, after changes. */
   #follow(): void {
     this.#followed?.remove()
     const refresh = () => this.refresh()

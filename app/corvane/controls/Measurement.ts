@@ -24,13 +24,13 @@ import writeValue from './measurement/writeValue'
 
 export interface MeasurementOptions {
   map?: CorvaneMap | null
-  /** Marks clicked places. */
+  /** Marks clicked locations. */
   pointSymbol?: MapSymbol | null
   lineSymbol?: MapSymbol | null
   fillSymbol?: SimpleFillSymbol | null
   defaultLengthUnit?: string
   defaultAreaUnit?: string
-  /** The first coordinate format, such as "corvaneMGRS". */
+  /** The initial coordinate format, such as "corvaneMGRS". */
   defaultLocationUnit?: string
   /** A geometry to measure at the start. */
   geometry?: Geometry | null
@@ -110,7 +110,7 @@ export default class Measurement extends Control<Events> {
   /** Longitude and latitude of the last clicked location. */
   markerLocationX: number | null = null
   markerLocationY: number | null = null
-  /** All that was drawn and not yet cleared. */
+  /** The graphics that were drawn and not cleared yet. */
   _measureGraphics: Graphic[] = []
   resultValue = this.attached('resultValue')
   resultValueContainer = this.attached('resultValueContainer')
@@ -263,7 +263,7 @@ export default class Measurement extends Control<Events> {
   _toggleLocationResultsTable(show: boolean, reset = false): void {
     this.table.domNode.hidden = !show
     this.resultValueContainer.hidden = show
-    // On some of these maps, the page can't compute the pointer's coordinates precisely without the geometry service.
+    // On some projected maps, the page can't compute the pointer's coordinates precisely without the geometry service.
     if (show) this.table.hasMouse = !(this.map!.loaded && isProjected(this.map!.spatialReference))
     if (!reset) return
     this.resultValue.textContent = nothing

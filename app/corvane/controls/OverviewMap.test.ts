@@ -64,7 +64,7 @@ it("shows a wider view, with a box that marks the map's view and moves the map",
   await expect.poll(() => center(small)).toEqual(center(map))
   expect(small.getResolution()).toBe(resolution)
 
-  // After a drag that ends where it began, the overview still follows the map.
+  // After the box was moved and moved back, the overview still follows the map.
   box().focus()
   await userEvent.keyboard('{ArrowRight}{ArrowLeft}')
   await map.setExtent(new Extent(-10, 30, 40, 60, 4326))

@@ -16,7 +16,7 @@ export interface OverviewMapOptions {
   width?: number
   height?: number
   attachTo?: Corner | (string & {})
-  /** How many times wider and higher than the map's view the overview's view is. */
+  /** The overview's view is this many times as wide and as high as the map's view. */
   expandFactor?: number
   /** The color and opacity of the box that marks the map's view. */
   color?: string

@@ -190,7 +190,7 @@ export default class Popup extends PopupBase {
     this.#updatePages()
   }
 
-  /** Hides the pop-up like its own button does. If it had the focus, the map gets it. */
+  /** Hides the pop-up like its Close button does. If the pop-up had the focus, the map gets it. */
   close(): void {
     const { map } = this
     const hadFocus = this.domNode.contains(document.activeElement)

@@ -63,7 +63,7 @@ export default class _StatefulWidget<Events extends object> extends _EventedWidg
   }
 }
 
-/** Some getters return a new array each time. */
+/** Compares arrays by their items, because some getters return a new array each time. */
 function isSame(value: unknown, old: unknown): boolean {
   if (!Array.isArray(value) || !Array.isArray(old)) return value === old
   return value.length === old.length && value.every((item, index) => item === old[index])

@@ -50,7 +50,7 @@ export default class _TouchBase extends Evented<TouchEvents> {
       listen(element, 'pointermove', (event) => this.#move(event)),
       listen(element, 'pointerup', (event) => this.#end(event)),
       listen(element, 'pointercancel', (event) => this.#end(event)),
-      // The browser's own dragging of links and pictures would end the gesture.
+      // The browser's own dragging of links and images would end the gesture.
       listen(element, 'dragstart', (event) => event.preventDefault()),
     )
     // Handle the click before anything inside the element does.

@@ -9,7 +9,7 @@ const directions: Record<string, [x: number, y: number]> = {
 export default function arrowStep(event: KeyboardEvent, pixels: number): { x: number; y: number } | null {
   const direction = directions[event.key]
   if (!direction) return null
-  // So that nothing else scrolls or moves.
+  // Keep the key from scrolling or moving anything else.
   event.preventDefault()
   event.stopPropagation()
   const length = event.shiftKey ? 5 * pixels : pixels

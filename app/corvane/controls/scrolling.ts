@@ -10,7 +10,7 @@ export interface Room {
   content: number
 }
 
-/** Pixels per millisecond, lost in each millisecond. */
+/** How much the speed, in pixels per millisecond, drops in each millisecond. */
 const deceleration = 0.001
 const slowest = 0.2
 const longest = 200

@@ -161,7 +161,7 @@ describe('a job', () => {
     ])
   })
 
-  it('sends no more status requests once it is canceled, even while a response is pending', async () => {
+  it('requests no more status updates once these are canceled, even while a response is pending', async () => {
     for (const stop of [
       () => tool.cancelJobStatusUpdates('j1'),
       (running: { cancel(): void }) => running.cancel(),

@@ -246,7 +246,7 @@ it('sends the URL of a vector tile style, or an image if only the page has the s
   expect((await print()).operationalLayers).toEqual([expect.objectContaining({ id: 'own', type: 'image' })])
 })
 
-it('sends an image of what the page draws from the values of a service, and of a job result', async () => {
+it("sends images of layers that the page draws from a service's values, and of job results", async () => {
   const runoff = `${server}/Runoff/ImageServer`
   const drawn = await add(new OrluneImageServiceLayer(runoff, { id: 'drawn' }))
   await add(new OrluneImageServiceVectorLayer(runoff, { id: 'arrows' }))

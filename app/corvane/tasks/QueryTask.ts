@@ -11,7 +11,7 @@ import type Query from './query'
 import type RelationshipQuery from './RelationshipQuery'
 import Task, { type Callback, type Errback, known } from './Task'
 
-/** Related records by the object id of the record that they belong to. */
+/** Related records by the object ID of the record that they belong to. */
 export type RelatedRecords = Record<string | number, FeatureSet>
 
 /** Queries one layer or table of a service. */

@@ -131,7 +131,7 @@ it.each<[string, object, [name: string | null, ...has: string[]][]]>([
     ],
   ],
   ['stops alone', { stops: { features: [stop(null, 1)] } }, [[null, '1 stops']]],
-])('%s', async (_, answer, expected) => {
+])('groups the parts of a response by route: %s', async (_, answer, expected) => {
   record(() => answer)
   const result = await new RouteTask(layer).solve(routeThrough(west, east))
   expect(result.messages).toBeUndefined()

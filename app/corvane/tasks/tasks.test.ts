@@ -60,7 +60,7 @@ class Finder extends Task {
   }
 }
 
-describe('the task base', () => {
+describe('the base class of tasks', () => {
   const task = new Finder('http://a.example/find?token=1&x=a%20b')
 
   it('splits its URL, and encodes the parameters that are set', () => {

@@ -54,7 +54,7 @@ interface Events extends JobEvents {
 type BrowseEvent = Parameters<NonNullable<ToolControl['_handleBrowseItemsSelect']>>[0]
 
 interface Source {
-  /** The option with the layers to select from. By default, its name is that of the parameter and an "s". */
+  /** The option with the layers to select from. By default, its name is the parameter's name with an "s" at the end. */
   from?: string
   shape?: Shape
   rule?: () => string
@@ -77,7 +77,7 @@ const template = `
 
 /**
  * A tool of the portal's analysis service as a form. A tool declares its fields in their order, each with the
- * parameter that it answers:
+ * parameter that it sets:
  *
  *     input = this.layer('inputLayer', texts.input)
  *     keepsEmpty = this.add('keepEmpty', new CheckField(texts.keepsEmpty, true))
@@ -204,7 +204,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     else if (name === 'title') this._setTitleAttr(String(value))
   }
 
-  /** Stops drawing, and gives back the map's clicks. */
+  /** Stops drawing, so that clicks on the map work as usual again. */
   stopDrawing(): void {
     this.#drawing?.deactivate()
   }

@@ -29,7 +29,10 @@ export default class ConnectOriginsToDestinations extends AnalysisTool {
     void this.#askForKey()
   }
 
-  /** If the numbers of origins and destinations differ, their order isn't enough, so requires a field to match by. */
+  /**
+   * If there are several origins and several destinations, but not equally many, their order isn't enough, so requires
+   * a field to match by.
+   */
   async #askForKey(): Promise<void> {
     const { isInView } = this
     const layers = [this.origins.layer, this.destinations.layer]

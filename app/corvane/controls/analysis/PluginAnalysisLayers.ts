@@ -33,7 +33,7 @@ export default class PluginAnalysisLayers implements BrowsePlugin {
     return this.parent._fetchItems(user?.demographics ? query : `${query} -typekeywords:"Requires Credits"`)
   }
 
-  /** Requested only once, unless there were none: the portal may get some later. */
+  /** Requests the groups only once, unless there were none: the portal may get some later. */
   async #findGroups(key: string): Promise<Groups> {
     const known = this.#groups.get(key)
     if (known) return known

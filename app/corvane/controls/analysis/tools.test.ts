@@ -93,7 +93,7 @@ const cases: Record<string, Case> = {
 }
 
 test.for(Object.entries(cases))(
-  '%s returns its results for the values in its form',
+  '%s runs with the values in its form, and returns all of its results',
   async ([name, { lists, answers = [], draw, results }]) => {
     for (const layer of [layers.trees, layers.zoning]) layer.capabilities = 'Query,Extract'
     await openTool(name, lists)

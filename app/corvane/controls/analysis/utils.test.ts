@@ -125,7 +125,7 @@ test.each([
   ['SummarizeWithin', 'selectPolyLayer', [point, area], { analysisLayer: point }],
   ['ExtractData', '', [point, area], {}],
   ['ExtractData', 'extractValidationMsg', [point], {}],
-] as const)('for %s, the message is "%s"', (toolName, text, featureLayers, more) => {
+] as const)('checking the layers for %s returns the message "%s"', (toolName, text, featureLayers, more) => {
   const answer = utils.isValidAnalysisLayer({ toolName, featureLayers: [...featureLayers], ...more })
   const texts = utils.i18n as unknown as Record<string, string>
   const name = texts[toolName[0]!.toLowerCase() + toolName.slice(1)]

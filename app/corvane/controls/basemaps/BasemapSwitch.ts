@@ -185,7 +185,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
   }
 }
 
-/** Whether a layer's type has only tiles. */
+/** Whether layers of this type have only tiles. */
 function isTiled({ type = '' }: BasemapLayer): boolean {
   return /^(OpenStreetMap|WebTiledLayer|VectorTileLayer)$/.test(type) || type.includes('BingMaps')
 }

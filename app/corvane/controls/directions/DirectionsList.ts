@@ -25,7 +25,7 @@ export interface Itinerary {
 interface Events {
   point: [index: number]
   leave: [index: number]
-  /** Choosing the same step again unselects it. */
+  /** Selecting the same step again unselects it. */
   choose: [index: number]
   blur: [index: number]
   'full-route': object

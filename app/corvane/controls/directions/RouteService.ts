@@ -23,7 +23,7 @@ export default class RouteService {
   /** The parameters of each request besides its stops. */
   readonly parameters: RouteParameters
   description: ServiceDescription | null = null
-  /** The number at the end of each stop's name, to distinguish stops with the same address. */
+  /** The number at the end of the next stop's name. It distinguishes stops with the same address. */
   #sequence = 1000
   #connecting: Promise<ServiceDescription> | null = null
 

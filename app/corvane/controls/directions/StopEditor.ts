@@ -186,7 +186,7 @@ export default abstract class StopEditor extends RouteGuide {
     return stop
   }
 
-  /** Adds as many stops as there is room for, in their order. Errors are shown after the others have been added. */
+  /** Adds as many stops as there is room for, in their order. Shows errors after adding the others. */
   async addStops<T extends StopValue>(values: T[], index?: number): Promise<T[]> {
     const failures = await this._enqueue(async () => {
       const room = Math.max(0, this.maxStops - countOf(this.#stops))
@@ -248,7 +248,7 @@ export default abstract class StopEditor extends RouteGuide {
     await this._solveAndZoom().catch(() => undefined)
   }
 
-  /** If there aren't enough stops for a route, focuses the first empty one. */
+  /** Requests the route. If there aren't enough stops for one, focuses the first empty stop. */
   protected override getPressed(): void {
     this._solveAndZoom().catch(() => {
       const missing = this.#stops.findIndex(isEmpty)

@@ -14,7 +14,7 @@ test.each([
   [1, 'KILOMETERS', 'FEET', false, '3,280.84 ft'],
   [1.852, 'KILOMETERS', 'NAUTICAL_MILES', false, '1 nmi'],
   [3, 'YARDS', 'YARDS', true, '3 yards'],
-] as const)('%d %s in %s', (length, from, unit, isLong, text) => {
+] as const)('converts %d %s to %s', (length, from, unit, isLong, text) => {
   expect(formatDistance(length, { from: units[from], unit: units[unit], isLong })).toBe(text)
 })
 
@@ -23,7 +23,7 @@ test.each([
   [0.6, '1 min'],
   [59.7, '1 h'],
   [125, '2 h 5 min'],
-])('%d minutes: %s', (minutes, text) => expect(formatTime(minutes)).toBe(text))
+])('shows %d minutes as "%s"', (minutes, text) => expect(formatTime(minutes)).toBe(text))
 
 const sent = [
   { name: 'Elm_1000', address: 'Elm', key: 1 },

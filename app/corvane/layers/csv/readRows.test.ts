@@ -52,7 +52,7 @@ test.each([
   ],
   ['six blanks between quotes', `a${wide}b${wide}c\n"1"${wide}${wide}"3"`, [['1', '', '3']]],
   ['rows of any length', 'a,b\n1\n1,2,3', [['1'], ['1', '2', '3']]],
-])('%s', (_, text, rows) => {
+])('reads %s', (_, text, rows) => {
   expect(readRows(text, separatorOf(text, separators)).slice(1)).toEqual(rows)
 })
 
@@ -73,6 +73,6 @@ test('files in UTF-8, UTF-16, and old code pages are decoded', () => {
   expect(readText(bytes(0xb3, 0xf3), 'pl-pl')).toBe('łó')
 })
 
-test('the line that tells spreadsheets the separator is removed', () => {
+test('removes the line that tells spreadsheets the separator', () => {
   expect(readText(new TextEncoder().encode('sep=;\r\na;b').buffer)).toBe('a;b')
 })

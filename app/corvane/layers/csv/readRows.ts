@@ -16,7 +16,8 @@ export class OpenQuote extends Error {
 
 /**
  * Reads the rows of separated values, the heading first, without empty lines. Cells are trimmed and lose their quotes.
- * Quoted cells may contain separators, line breaks, and doubled quotes; single ones, too, unless `isStrict`.
+ * Quoted cells may contain separators, line breaks, and doubled quotation marks. Unless `isStrict`, the marks don't
+ * have to be doubled.
  */
 export default function readRows(text: string, separator: string, isStrict = false): string[][] {
   const cut = separator.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')

@@ -25,7 +25,7 @@ export interface Grip {
   release(event: MapPointerEvent): void
 }
 
-/** How far from its center, in pixels, a touch can hit a small target. */
+/** A touch hits a small target if it is within this many pixels of the target's center. */
 const finger = 22
 /** How many pixels around a touch are also searched for graphics. */
 const beside = 14

@@ -6,7 +6,7 @@ import Sheet from './Sheet'
 
 /** The largest number of pixels in an image. Each takes four bytes. */
 const largest = 8e6
-/** While the map moves, a new image is started when the current one covers less than this many times its size. */
+/** While the map moves, a new image is started when the current one covers less than this many times the map's size. */
 const foresight = 1.2
 /** Milliseconds of each frame that drawing may take. A moving map needs most of them itself. */
 const shares = { moving: 6, resting: 16 }

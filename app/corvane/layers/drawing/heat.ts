@@ -7,7 +7,7 @@ import type { Look } from './looks'
 /** Grid cells per blur radius. Between them, values are interpolated. */
 const fineness = 3
 
-/** Makes a look add to a heat map. Each point then affects the image as far as its heat reaches. */
+/** Makes a look part of a heat map, in which each point affects the image as far as its heat reaches. */
 export function takeHeat(look: Look, heat: HeatmapRenderer): void {
   look.heat = heat
   look.reach = Math.max(look.reach, heatReach * heat.blurRadius)

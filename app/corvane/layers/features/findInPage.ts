@@ -67,7 +67,7 @@ function inOrder(orders: string[]): (a: Graphic, b: Graphic) => number {
     for (const { name, sign } of fields) {
       const [x, y] = [a.attributes[name], b.attributes[name]] as [number, number]
       if (x === y) continue
-      // As in services, features without a value come first.
+      // As in services, features without a value come first, or last in descending order.
       if (x == null || y == null) return x == null ? -sign : sign
       const order = typeof x === 'string' ? compare(x, String(y)) : x - y
       if (order) return order * sign

@@ -1,7 +1,7 @@
 import type Graphic from '../../graphic'
 import type FeatureLayer from '../FeatureLayer'
 
-/** A feature's object id; 0 for one that isn't stored yet. */
+/** A feature's object ID, or 0 if the feature isn't stored yet. */
 export default function idOf({ attributes }: Graphic, { objectIdField }: FeatureLayer): number {
   return Number(attributes[objectIdField]) || 0
 }

@@ -15,7 +15,7 @@ export interface KMLStyle {
   resolve?: (href: string) => string
 }
 
-/** The point of an icon that marks the location, from the icon's lower left. In pixels until the size is known. */
+/** The point of an icon that marks the location, from its lower left. May be in pixels until its size is known. */
 export interface HotSpot {
   x: number
   y: number

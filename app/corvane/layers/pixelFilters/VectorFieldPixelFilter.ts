@@ -31,7 +31,7 @@ export default class VectorFieldPixelFilter {
   isDataUV = false
   inputUnit: string | null = null
   outputUnit: string | null = null
-  /** Whether directions are those that something flows to, or those that it comes from. */
+  /** Whether directions say where something flows to, or where it comes from. */
   flowRepresentation: string | null = null
   speedUnits = Object.keys(speeds)
   unitConversionFactor = 1
@@ -42,7 +42,7 @@ export default class VectorFieldPixelFilter {
     this.setUnits(this.inputUnit, this.outputUnit)
   }
 
-  /** Whether directions are those that the flow comes from, as for wind. Components to the east and north never are. */
+  /** Whether directions say where the flow comes from, as for wind. Components to the east and north never do. */
   get comesFrom(): boolean {
     return !this.isDataUV && /from$/i.test(this.flowRepresentation ?? '')
   }

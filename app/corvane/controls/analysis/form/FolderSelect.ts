@@ -2,7 +2,7 @@ import type FolderStore from '../shared/FolderStore'
 import type { FolderItem } from '../shared/FolderStore'
 import Select from './Select'
 
-/** The folder that a result goes to. Its value is the folder's id, empty for the root folder. */
+/** The folder that a result goes to. Its value is the folder's ID, empty for the root folder. */
 export default class FolderSelect extends Select {
   searchAttr: 'name' = 'name'
   #store: FolderStore | null = null

@@ -4,7 +4,7 @@ import '../css/select.css'
 
 export interface SelectOption {
   value: string | number
-  /** The visible text. If there is a `text`, that is shown instead, and this is the same with markup. */
+  /** The text to show, unless there is a `text`. In that case, this is the same text with markup. */
   label: string
   text?: string
   type?: 'separator'
@@ -60,7 +60,7 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
     this.domNode.value = String(option.value)
   }
 
-  /** Sets the property, for callers that set it by name. */
+  /** Sets `value`, for callers that set properties by name. */
   set(_name: 'value', value: Option['value']): void {
     this.value = value
   }

@@ -37,7 +37,9 @@ export function sizeOf(topic: string): { w: number; h: number } {
   return { w: 400, h: topic.includes('toolDescription') ? 520 : 200 }
 }
 
-/** Shows a topic in a frame, with the colors around it. If the page isn't translated, it is shown in English. */
+/**
+ * Shows a topic in a frame, in the colors of the page around it. If the topic isn't translated, it is shown in English.
+ */
 export async function showTopic(
   frame: HTMLIFrameElement,
   file: string,

@@ -65,7 +65,7 @@ function timeClause(layer: FeatureLayer): string {
     .join(' AND ')
 }
 
-/** Turns the layer definition itself into the collection. */
+/** Modifies the layer definition, and returns it as the feature collection. */
 export function constructAnalysisFeatColl({ layerDefinition, featureSet }: FeatureCollectionJSON) {
   const collection = layerDefinition as LayerDefinitionJSON & Record<string, unknown>
   if ('objectIdField' in collection) {
