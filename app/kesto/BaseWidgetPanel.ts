@@ -104,7 +104,7 @@ export default class BaseWidgetPanel extends Control {
       if (!widget.domNode.isConnected) widget.destroy()
       return
     }
-    // The widget was destroyed along with an earlier panel.
+    // The widget was destroyed along with an earlier panel, so load it again.
     if (widget.destroyed) return this.loadInto(frame, element)
     frame.setWidget(widget)
     this.widgetManager.openWidget(widget)

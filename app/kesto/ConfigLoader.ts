@@ -157,7 +157,7 @@ export default class ConfigLoader {
   /** Signs in with the token, and removes it from the URL. There, it would get into links and survive signing out. */
   private async takeToken(token: string): Promise<void> {
     await tokenUtils.registerToken(token)
-    // If this user is denied access, trying again should ask for another sign-in.
+    // Don't use the token again. If its user is denied access, trying again should ask for another sign-in.
     delete this.urlParams['token']
     const { pathname, search, hash } = location
     const others = search

@@ -60,7 +60,7 @@ export default class ConfigManager {
   appConfig?: AppConfig
   portalSelf?: PortalSelf
   #changes: (() => void | Promise<void>)[] = []
-  /** Whether a change is in progress. A change of theme has to load manifests. */
+  /** Whether a change is in progress. Only changes of the theme take time, because they load manifests. */
   #isBusy = false
 
   static getInstance(urlParams?: UrlParams): ConfigManager {
@@ -299,8 +299,8 @@ export default class ConfigManager {
       pool.groups = withPart(pool.groups, controlledGroups, change.groups)
     }
     this.configLoader.addNeedValues(config)
-    // If there is only one controller, it may keep "all", so that it also gets widgets that are added later. It may
-    // still be loading now.
+    // If there is only one controller, it can keep "all" to get widgets that are added later, too. While it is still
+    // loading, `length` is 0.
     if (controller && (length > 1 || controlledWidgets !== 'all' || controlledGroups !== 'all')) {
       controller.controlledWidgets = (change.widgets ?? []).map(({ id }) => id)
       controller.controlledGroups = (change.groups ?? []).map(({ id }) => id)

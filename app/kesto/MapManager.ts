@@ -394,8 +394,8 @@ export default class MapManager {
   }
 
   /**
-   * Shows a tool's window on the map besides its pop-ups, until the handle is removed. Opening a pop-up doesn't close
-   * it, so that no input is lost.
+   * Shows a tool's window in addition to the map's pop-ups, until the handle is removed. Opening a pop-up doesn't close
+   * the window, so no input is lost.
    */
   addWindow(own: InfoWindowBase): Handle {
     const map = this.map!
@@ -458,7 +458,7 @@ export default class MapManager {
       this.map = undefined
       this.layerInfosObj = undefined
       map.destroy()
-      // The map currently uses only one of the two, and the phone's has parts outside the map.
+      // Destroy both pop-ups here: the map uses only one of them, and the phone's has parts outside the map.
       this._mapInfoWindow?.destroy()
       this._mapMobileInfoWindow?.destroy()
       this._mapInfoWindow = this._mapMobileInfoWindow = undefined

@@ -21,7 +21,7 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
   abstract _originalBox: Size
   moveable?: Mover
   resizeHandle?: ResizeHandle
-  /** How many pixels of it the user has pushed over the right edge. */
+  /** How many pixels of the panel the user has pushed over the right edge. */
   protected beyond = 0
   #handle?: HTMLElement
 

@@ -56,7 +56,7 @@ export default class PanelManager {
   constructor() {
     this.widgetManager.panelManager = this
     listen(window, 'resize', () => this.onWindowResize())
-    // Whether the page uses the phone layout is only known after the resize event was handled above.
+    // `ConfigManager` handles the event after the listener above, and may then switch to or from the phone layout.
     topic.subscribe('appConfigChanged', (_config: unknown, reason: string) => {
       if (reason === 'layoutChange') this.onWindowResize()
     })

@@ -179,7 +179,7 @@ export default class WidgetManager extends Evented<{
     try {
       const ofElement = { id, name, icon, uri, folderUrl, position, openAtStart }
       takeHanded(widget, { ...ofElement, ...handed, config: { ...defaults, ...config } }, template)
-      // The class's own template may have replaced the node.
+      // Listen only now, because the class's own template may have replaced the node.
       widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
       widget.postCreate()
     } catch (error) {

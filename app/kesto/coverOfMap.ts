@@ -1,6 +1,6 @@
 import { type Box, type Cover, freeSize, noCover, type Size } from 'corvane/map/ViewState'
 
-/** A panel that covers this part of an edge takes up the whole edge. Smaller ones leave usable room around them. */
+/** Panels that cover at least this fraction of an edge count as covering all of it. Others leave room around them. */
 const most = 0.8
 /** The smallest width and height in pixels that can still show a place. */
 const least = 80

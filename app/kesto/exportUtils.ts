@@ -62,7 +62,10 @@ export abstract class ExportDataSource {
     return write ? write(course) : Promise.resolve('')
   }
 
-  /** Sets the file's name before the service is queried, because the user may select another format in the meantime. */
+  /**
+   * Downloads the data as a file. Its name is set before the service is queried, because the user may select another
+   * format in the meantime.
+   */
   download(): void {
     this.chooseWriter()
     const fileName = this.filename + this.suffix

@@ -45,8 +45,8 @@ export default function findStoredLayers<Layer>(
 }
 
 /**
- * If a map has no IDs, they are made from a layer's place in the list. After a layer is removed, the next one gets its
- * ID. So such an ID counts only if nothing else is known.
+ * If a map has no IDs, each layer gets one from its position in the list. After a layer is removed, the next one gets
+ * its ID. So such an ID counts only if nothing else is known.
  */
 function withoutPlace({ id, title, url }: LayerNames): LayerNames {
   const isMadeUp = !!(title || url) && /^(layer|table)_\d+([._]|$)/.test(id ?? '')

@@ -94,7 +94,7 @@ test('outer rings from GeoJSON become clockwise, and holes counterclockwise', ()
   expect(toCorvane(polygon)).toMatchObject({ rings: [square(0, 0, 9), hole(1, 1, 2)] })
 })
 
-test('only those members of a collection are read that have the same kind of geometry as the first', () => {
+test('reads only those members of a collection that have the same kind of geometry as the first', () => {
   const point = (x: number) => ({ type: 'Point', coordinates: [x, 1, 8] })
   const line = {
     type: 'LineString',

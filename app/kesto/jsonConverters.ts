@@ -167,7 +167,7 @@ const families: Record<string, 'points' | 'paths' | 'rings'> = {
   MultiPolygon: 'rings',
 }
 
-/** A collection becomes one geometry. Members of another kind than the first are left out. */
+/** A collection becomes one geometry. Members with a different kind of geometry than the first are left out. */
 function readGeometry(geometry: GeoJson): ServiceGeometry {
   const all = geometry.type === 'GeometryCollection' ? (geometry.geometries ?? []) : [geometry]
   const family = families[all[0]?.type ?? '']

@@ -38,8 +38,8 @@ export async function loadModule(id: string): Promise<unknown> {
 }
 
 /**
- * Loads the class of a widget or panel that a configuration specifies. Anyone can store a configuration, and name any
- * module that the page publishes. Creating that with their options could send a request in the user's name.
+ * Loads the class of a widget or panel that a configuration specifies, and refuses any other class. Anyone can store a
+ * configuration, and creating an instance of another class with their options could send a request in the user's name.
  */
 export async function loadClass<Base extends abstract new (...given: never[]) => unknown>(
   id: string,

@@ -37,7 +37,7 @@ export function widthLeft({ left, right, width, relativeTo }: Position): string 
 }
 
 /**
- * Moves a panel to another place than the configured one. It keeps its z-index, and stays on top while it is active.
+ * Moves a panel to a location other than the configured one. It keeps its z-index, and stays on top while it is active.
  */
 export function layOut(panel: BaseWidgetPanel, container: HTMLElement, place: PhonePosition): void {
   const { borderRadiusStyle, contentHeight: _, ...position } = place

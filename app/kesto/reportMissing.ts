@@ -11,7 +11,7 @@ let message: Message | undefined
 let list: HTMLElement
 const told = new Set<string>()
 const toolIds = new Set<string>()
-/** Tools that were already loaded again once without reloading the page. */
+/** Tools that the user has already tried again without reloading the page. */
 const tried = new Set<string>()
 let isToolsAlone = true
 
@@ -47,7 +47,7 @@ export default function reportMissing(what: string, element?: ConfigElement): vo
   list.append(make('div', '', { textContent: what }))
 }
 
-/** Whether the user can't open an element, so that it only comes back with the page. */
+/** Whether an element appears without being opened by the user, so that only reloading the page loads it again. */
 function standsByItself({ isOnScreen, ...element }: ConfigElement): boolean {
   return !!isOnScreen && (!!element.widgets || !(element.inPanel || element.closeable))
 }

@@ -6,7 +6,7 @@ import topic from 'toolkit/topic'
 import type { Position } from './AppConfig'
 import coverOfMap from './coverOfMap'
 
-/** Where a theme's layout places widgets without a panel. Null means that it places each of them itself. */
+/** Where widgets without a panel are placed. Null means that the theme places each of them itself. */
 export interface Places {
   /** Along the map's lower edge. */
   bar: Position | null
@@ -25,8 +25,8 @@ export interface LowerEdge extends Handle {
 }
 
 /**
- * What covers the map: docks, which a theme puts at an edge, away from its tools; other parts of the layout; and what
- * the user has opened.
+ * What covers the map. "dock": something at an edge, kept clear of the theme's tools. "placed": other parts of the
+ * layout. "opened": what the user has opened.
  */
 type Kind = 'dock' | 'placed' | 'opened'
 
@@ -47,12 +47,13 @@ const usualPlaces: Places = {
 const standing =
   '.kesto-widget-onscreen-icon, .kesto-widget-placeholder, .kesto-widget:not(.kesto-panel *), .kesto-panel, .corvane-attribution'
 /**
- * Below this width in pixels, the map can't show tools side by side. It needs less if nothing open reduces its height.
+ * Below this width in pixels, the map can't show tools side by side. The second value applies while nothing is open,
+ * because the map is higher then.
  */
 const [leastWidth, leastWidthAlone] = [200, 140]
-/** An element that covers this part of the page counts as covering all of it. */
+/** An element that covers at least this fraction of the page counts as covering all of it. */
 const most = 0.9
-/** Tools in this part of the map count as being at its lower edge. */
+/** Tools count as being at the map's lower edge if they are within this fraction of its height. */
 const lowerPart = 0.4
 /**
  * On phones, notices can appear beside tools up to this width. The second value is the height of a notice. In pixels.
@@ -113,7 +114,7 @@ class Room {
   /** Registers an element that covers the map while it is visible. */
   lieOver(node: HTMLElement, kind: Kind = 'opened'): Handle {
     this.#over.set(node, kind)
-    // Elements that are always there also make room for others.
+    // Like tools, elements that are always there make room for others.
     node.classList.toggle('kesto-over-map', kind !== 'placed')
     // This also notices when the element is shown, hidden, or removed.
     this.#sizes.observe(node)
@@ -142,7 +143,7 @@ class Room {
   tell(): void {
     const map = this.#map
     if (!map || map.destroyed) return
-    // If the map is moving to other edges, wait until it is no longer under what covers it.
+    // The map may be moving out from under what covers it, so wait until it has stopped.
     const moves = map.root.getAnimations()
     if (moves.length) {
       // The code that moves the map has to finish first.
@@ -330,7 +331,7 @@ class Room {
     const others = [...boxes, ...outsidePassed(own, within)]
     const way = wayToFree(reachOf(node), others, within, last) ?? wayToFree(own, others, within, last)
     this.#ways.set(node, way ?? noWay)
-    // Elements that only show information are hidden then.
+    // In this case, widgets that only show information are hidden.
     node.classList.toggle('kesto-without-room', !way)
     if (way?.x || way?.y) node.style.translate = `${way.x}px ${way.y}px`
   }

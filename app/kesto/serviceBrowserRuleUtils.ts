@@ -136,7 +136,7 @@ interface LayerTree extends RestInfo {
   subLayers?: { id: number }[] | null
 }
 
-/** The service that a layer's address belongs to. */
+/** The service that a layer's URL belongs to. */
 function serviceOf(url: string): string {
   const lower = url.toLowerCase()
   for (const type of ['/mapserver', '/featureserver']) {

@@ -2,16 +2,15 @@ import { substitute } from 'corvane/lang'
 import showFailure from './utils/showFailure'
 
 /**
- * Shows which of the layers that a tool was set up for the map doesn't have. With `forget`, the author can delete them.
+ * Lists the layers that a tool was set up for, but that the map doesn't have. With `forget`, the author can delete them
+ * from the settings.
  */
 export default function showMissingLayers(node: HTMLElement, layers: string[], forget?: () => void): void {
   const titles = [...new Set(layers)].join(', ')
   showFailure(node, titles && textOf(titles), forget, kestoNls.simpleTable.deleteRow)
 }
 
-/**
- * Shows the selected layer in a list of layers although the map doesn't have it, until the author selects another one.
- */
+/** An option that stands for a selected layer that the map doesn't have, until the author selects another one. */
 export function missingLayerOption(title: string, value: string): HTMLOptionElement {
   const option = new Option(textOf(title), value, true, true)
   option.disabled = true

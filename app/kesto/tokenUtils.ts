@@ -273,7 +273,7 @@ function readAuthCookie(): (TokenRecord & { referer?: string }) | null {
   }
 }
 
-/** In the builder's frames, a sign-in applies to both pages. */
+/** The builder and the application in its frames share their sign-ins. */
 function adoptIdentityManager(): void {
   const shared = (parentWindow() as HostWindow | null)?.corvane
   if (shared?.id) IdentityManager.adopt(shared.id)

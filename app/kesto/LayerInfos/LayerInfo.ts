@@ -244,7 +244,10 @@ export default abstract class LayerInfo {
     return this.originOperLayer.showLegend ?? true
   }
 
-  /** Tables and sublayers of map services only have `fields` after their layer was requested. */
+  /**
+   * The web map's pop-up settings, with field names as the layer spells them. Tables and sublayers of map services only
+   * have `fields` after their layer was requested.
+   */
   getPopupInfo(): object | null {
     return withLayerFieldNames(this.popupInfoOfWebMap, (this.layer as FeatureLayer | undefined)?.fields)
   }

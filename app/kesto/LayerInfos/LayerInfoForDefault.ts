@@ -18,7 +18,7 @@ export default class LayerInfoForDefault extends LayerInfo {
   }
 
   /**
-   * Layers without a saved state keep their check box, because one that is hidden with its parent can't tell its state.
+   * Layers without a saved state keep their check box, because the layer itself may be hidden along with its parent.
    */
   override applyOptions(options: LayerOptions): void {
     if (options[this.id]) super.applyOptions(options)

@@ -447,7 +447,7 @@ it('requests a description once, and again after a failure', async () => {
   expect(asked.length).toBe(2)
 })
 
-it('attributes of a sublayer have the names of its fields, even if the service returns them in upper or lower case', async () => {
+it('the attributes of a sublayer have the same names as its fields, even if the service returns them in a different case', async () => {
   const url = `${server}/Registers/MapServer`
   const { model } = await open({ ...base, operationalLayers: [{ id: 'registers', url }] })
   const layer = (await byId(model, 'registers_3').getLayerObject()) as FeatureLayer

@@ -294,9 +294,9 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   /**
-   * All layers and sublayers that match a reference, from top to bottom. The URL is tried first, then the ID and the
-   * title, until one of them matches. Letter case counts only if there is an exact match. If the web map has a layer
-   * with this ID, but its service doesn't respond, no other layer of the same title is returned.
+   * All layers and sublayers that match a reference, from top to bottom. The URL is tried first, then the other
+   * properties in the order given, until one of them matches. Letter case counts only if there is an exact match. If
+   * the web map has a layer with this ID, but its service doesn't respond, no layer is returned for its title.
    */
   findAll({ url, layerId, ...names }: LayerReference): LayerInfo[] {
     const all = this._finalLayerInfos.flatMap((info) => info.subtree)

@@ -12,7 +12,7 @@ import ProjectParameters from 'corvane/tasks/ProjectParameters'
 import withTimeout from 'toolkit/withTimeout'
 import type LayerInfo from './LayerInfo'
 
-/** How long to wait for services to return where the features of a worldwide layer are, in milliseconds. */
+/** How long to wait for services to return the extents of a worldwide layer's features, in milliseconds. */
 const patience = 5000
 
 /**

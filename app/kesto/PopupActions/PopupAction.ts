@@ -81,7 +81,7 @@ export default class PopupAction extends Evented<{
         popup.on('selection-change', () => this.onSelectionChange({ target })),
         popup.on('show', () => {
           this._popupShowEvt = { target }
-          // The pop-up may show something else than a feature.
+          // The pop-up may show something other than a feature.
           if (!target.getSelectedFeature?.()) this.onSelectionChange({ target })
         }),
       ),

@@ -14,7 +14,7 @@ export interface ClusterLayerOptions extends GraphicsLayerOptions {
 
 export interface Cluster extends Cell<Graphic> {
   center: Point
-  /** The number that the cluster represents. */
+  /** The cluster's total. By default, this is the number of its points. */
   count: number
 }
 

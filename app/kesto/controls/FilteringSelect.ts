@@ -38,8 +38,8 @@ const page = 8
 const few = 12
 
 /**
- * A field to select one of many entries, which typing filters. Leaving the field selects the marked entry, or restores
- * the selection if nothing matches. "change" fires when the user selects another entry, or none.
+ * A field to select one of many entries. Typing filters the list. Leaving the field selects the marked entry, or
+ * restores the selection if nothing matches. "change" fires when the user selects another entry, or none.
  */
 export default class FilteringSelect<Value = unknown> extends Control<{ change: { value: unknown } }> {
   inputNode: HTMLInputElement
@@ -229,7 +229,8 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   /**
-   * For text that matches no entry, returns the marked one, like the Tab key. The old selection isn't what was typed.
+   * The entry to select if the text matches none: the text itself with `takesAny`, or else the marked entry, like with
+   * the Tab key, or else the previous selection.
    */
   private unlisted(typed: string): Entry<Value> | undefined {
     if (this.#options.takesAny) return this.find(typed as Value)

@@ -58,7 +58,7 @@ test("users who aren't signed in can select public items, sixteen on each page",
   await userEvent.click(button('Next page'))
   await expect.poll(names).not.toEqual(first)
   expect(names().some((name) => first.includes(name) && name === 'Atlas')).toBe(false)
-  // An item that is out of view is no longer selected.
+  // An item on another page is no longer selected.
   expect([told.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
   await userEvent.click(button('Previous page'))
   // Items are sorted by views, so the order can change in the meantime.

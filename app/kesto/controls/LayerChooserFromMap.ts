@@ -57,7 +57,7 @@ const template = `
 /** Milliseconds to wait for all layers. Slower ones are added once they have loaded. */
 const patience = 2000
 
-/** Lets the user select layers and tables of the map. Branches without any to select are left out. */
+/** Lets the user select layers and tables of the map. Branches without selectable layers are left out. */
 export default class LayerChooserFromMap extends Control<Events> {
   static createFilterByLayerType = createFilterByLayerType
   static createFeaturelayerFilter = createFeaturelayerFilter

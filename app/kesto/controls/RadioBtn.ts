@@ -47,7 +47,7 @@ export default class RadioBtn extends Control {
     this.change(updatesOthers)
   }
 
-  /** With `updatesOthers`, no button of the group stays selected. */
+  /** Deselects the button. With `updatesOthers`, also deselects the rest of its group. */
   uncheck(updatesOthers = true): void {
     this.checked = false
     this.change(updatesOthers)

@@ -80,7 +80,7 @@ export default class ServiceURLInput extends ValidationTextBox {
     this.inputNode.placeholder = text
   }
 
-  /** Checks a service that failed again, because it may be available by now. */
+  /** If the service failed, also checks it again, because it may be available by now. */
   override reportValidity(): boolean {
     const isValid = super.reportValidity()
     if (this.#status === 'invalid') void this.verify(this.value.trim()).then(() => this.validate())

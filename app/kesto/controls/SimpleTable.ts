@@ -55,8 +55,8 @@ const template = `
 
 /**
  * The framework's editable table. A row is identified by its element. Owners can set their own properties on it, which
- * move with the row. The table can also store an entry for each row, whose cells `toRow` fills: `setValue` takes a list
- * of entries, and `getValue` returns it as the user ordered and edited it.
+ * move with the row. The table can also store an entry for each row, and get the values of the cells from `toRow`. Then
+ * `setValue` takes a list of entries, and `getValue` returns it as the user ordered and edited it.
  */
 export default class SimpleTable<Entry = unknown> extends Control<Events> {
   static REPEATING_ERROR = 'REPEATING_ERROR'
@@ -321,7 +321,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     }
   }
 
-  /** Runs once for all rows that are added together. Each of them was the last one only for a moment. */
+  /** If several rows are added together, marks the first and last rows only once, and not after each of them. */
   private markEndsSoon(): void {
     if (this.#isMarking) return
     this.#isMarking = true

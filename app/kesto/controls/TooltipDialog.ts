@@ -47,7 +47,8 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     this.close()
     this.around = around
     const { domNode } = this
-    // Add it to the popover or dialog that it was opened from, so that keys and presses in it count as inside that one.
+    // Add it to the popover or dialog that it was opened from. Otherwise, that popover would close when the user
+    // presses something in this one.
     const host = around.closest('[popover]') ?? frontOfPage()
     host.append(domNode)
     const popover = openPopover(domNode, () => this.close(), around)

@@ -5,7 +5,7 @@ import { escapeHTML } from 'toolkit/template'
 import Message from '../controls/Message'
 import ExportProgress from './ExportProgress'
 
-/** Cancels a running export, and receives its progress. */
+/** Passed to a running export, which reports its progress here, and stops when `signal` is aborted. */
 export interface Course {
   signal: AbortSignal
   /** Sets the total number of records. */

@@ -22,7 +22,7 @@ export function buildClause(part: FilterPart, isHosted: boolean, placeholder?: n
   if (operator === 'IsBlank') return `${written.name} IS NULL`
   if (operator === 'IsNotBlank') return `${written.name} IS NOT NULL`
   const clause = build(operator, written) ?? ''
-  // Values from a list have the same apostrophes as the data.
+  // Users may type a different apostrophe than the data has. Values from a list have the right one.
   if (!part.interactiveObj || part.valueObj.type === 'unique') return clause
   return eitherApostrophe(clause, String, /Not/.test(operator) ? 'AND' : 'OR')
 }

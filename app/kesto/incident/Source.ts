@@ -7,7 +7,7 @@ import { readShown } from 'corvane/layers/features/shownFeatures'
 import type Query from 'corvane/tasks/query'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 
-/** Milliseconds after which the page should be able to respond. */
+/** How long measuring a batch may block the page, in milliseconds. */
 const share = 10
 
 /** A layer of a tab, for queries. */

@@ -23,8 +23,8 @@ interface Found {
 
 /**
  * The layers on the map that a tab is set up for, from top to bottom. Older tabs only store titles, and use all layers
- * with that title. If there are several, they use the one with the URL that the tab's fields were selected from. For
- * the weather, layers can be groups.
+ * with these titles. If several layers have the same title, and the tab also stores the URL that its fields were
+ * selected from, it uses only the layer with that URL. For the weather, layers can be groups.
  */
 export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
   const { type, layers = '', layerNames, advConfig, advStat } = tab

@@ -99,7 +99,7 @@ test.each([
   expect(found).toEqual({ ...stored, id: `town_${layerId}`, ...expected })
 })
 
-test("if another sublayer has taken a stored one's number, the stored one gets its title", () => {
+test('a stored sublayer gets the title of the one that has taken its number', () => {
   const stored = ['Gone', 'New'].map((title, layerId) => ({ title, baseURL: `${service}/`, layerId }))
   const layers = [{ id: 0, name: 'New' }]
   const map = mapOf({

@@ -3,7 +3,7 @@ import type { ChartData } from './ChartData'
 export interface Slices {
   /** The categories that have their own slice. */
   shown: number[]
-  /** The sizes of the slices. An additional one at the end stands for all other categories. */
+  /** The sizes of the slices. If some categories are combined, their slice is the last one. */
   sizes: number[]
 }
 

@@ -3,7 +3,7 @@ import { localizeNumber } from '../../utils/texts'
 import type { ChartData } from './ChartData'
 import othersText from './othersText'
 
-/** Nobody listens to a longer table. The arrow keys reach all values. */
+/** The maximum number of rows. Nobody listens to a longer table, and the arrow keys reach all values. */
 const most = 300
 
 /** The values as a table for screen readers. */

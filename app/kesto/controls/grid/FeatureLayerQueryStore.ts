@@ -113,7 +113,7 @@ export default class FeatureLayerQueryStore implements GridStore {
 
   private async readByIds(ids: RowId[], start: number, sort: RowOrder[], signal?: AbortSignal) {
     const orderByFields = this.orderOf(sort)
-    // If there is a sort order, the service has to sort all of them, not just a slice.
+    // If there is a sort order, request a page of all IDs. Otherwise, each page would be sorted by itself.
     if (orderByFields) return this.readPage({ objectIds: ids, orderByFields }, start, ids.length, signal)
     const wanted = new Set(ids.slice(start, start + this.batchCount))
     const found = new Map<RowId, Row>()

@@ -27,7 +27,7 @@ const containerTypes = [
 
 const imageTypes = ['OrluneImageServiceLayer', 'OrluneImageServiceVectorLayer']
 
-/** Only these types need the layer's description to decide. */
+/** Layers of other types are rejected without loading their descriptions. */
 const describedTypes = ['FeatureLayer', 'Table', ...imageTypes]
 
 /** Milliseconds to wait for a filter. No request takes that long. */

@@ -108,7 +108,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
     this.own({ remove: () => this.dialog?.close() })
   }
 
-  /** Loads the map's layers, because the author selects tabs from them. */
+  /** Loads the map's layers, because the author creates tabs for them. */
   protected override complete(config: IncidentConfig) {
     return async (signal: AbortSignal): Promise<IncidentConfig> => {
       const { map, nls } = this
