@@ -76,7 +76,7 @@ export default defineConfig({
     licencesFile(),
     ownFiles(),
     reloadPage(app),
-    // Always include this plugin. Otherwise, the packages would be bundled again each time that it comes or goes.
+    // Always include this plugin. Otherwise, the packages would be bundled again each time it is added or removed.
     keptModules(runsOnce),
   ],
   // Workers share modules that load on demand, which requires this format.
@@ -95,7 +95,7 @@ export default defineConfig({
     rolldownOptions: quiet,
   },
   test: {
-    // If a test passes, its output is what it expected.
+    // Hide the output of tests that pass, because it is expected.
     silent: 'passed-only',
     sequence: { sequencer: SlowestFirst },
     // The first page waits until the packages are bundled, which takes a while on a busy machine.

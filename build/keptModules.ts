@@ -16,7 +16,7 @@ export default function keptModules(isOn: boolean): Plugin {
         if (/\.(ts|m?js|css)(\?|$)/.test(url)) {
           const { writeHead } = response
           response.writeHead = (...args: unknown[]) => {
-            // The test runner has replaced this method with one that doesn't change the header.
+            // The test runner has replaced the response's `setHeader` with a method that doesn't change this header.
             const { setHeader } = ServerResponse.prototype
             if (response.statusCode === 200) setHeader.call(response, 'Cache-Control', 'max-age=3600')
             return writeHead.apply(response, args as Parameters<typeof writeHead>)

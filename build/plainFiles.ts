@@ -3,7 +3,7 @@ import { join, relative, sep } from 'node:path'
 import type { Plugin } from 'vite'
 import { isEnglishBundle, readBundle } from './translations.ts'
 
-/** Files that whoever deploys the application can read, edit, or replace. */
+/** Files that administrators can read, edit, or replace in the built application. */
 const places = [
   'config.json',
   'configs',

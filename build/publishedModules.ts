@@ -58,7 +58,8 @@ export default function publishedModules(app: string): Plugin {
     ]),
   ]
   /**
-   * Modules that the application imports dynamically. Their names change: an open page must not get a newer version.
+   * Modules that the application imports dynamically. Their file names change with their content, because an open page
+   * must not get a newer version.
    */
   const later = new Set<string>()
   return {

@@ -27,7 +27,7 @@ export default function scriptPolicy(): Plugin {
   }
 }
 
-/** Leaves templates as they are, because they have no head. */
+/** Adds the policy to a page. Templates stay as they are, because they have no head. */
 function withPolicy(source: string): string {
   // Browsers convert Windows line ends before they compute the hash of a script.
   const markup = source.replaceAll('\r\n', '\n')

@@ -23,7 +23,7 @@ export function findBrowser() {
   return process.env.BROWSER_PATH || findCommand(names) || places.find((place) => existsSync(place))
 }
 
-/** Only finds Debian's package of Firefox. On some systems, Firefox can't access the folders of the tests. */
+/** Only finds Debian's package of Firefox, because some other packages can't access the folders of the tests. */
 export function findFirefox() {
   return findCommand(['firefox-esr'])
 }

@@ -21,8 +21,8 @@ if (isOlder(process.versions.node, needed)) {
 }
 
 /**
- * Ends this program when npm ends. A signal to npm doesn't get here, because there is a shell in between, and nobody
- * could stop the program any more.
+ * Ends this program when npm ends. Signals to npm don't get here, because there is a shell in between, so the program
+ * would keep running.
  */
 function endWithNpm() {
   const { ppid, env } = process

@@ -16,8 +16,8 @@ export function readProcesses() {
 }
 
 /**
- * Settings that return freed memory to the system at once. Otherwise, it adds up to half a gigabyte after an hour of
- * maps. Processes only read these settings when they start.
+ * Settings that return freed memory to the system at once. Otherwise, processes keep it: half a gigabyte after an hour
+ * of maps. They only read these settings when they start.
  */
 const frugal = { MALLOC_MMAP_THRESHOLD_: 262144, MALLOC_TRIM_THRESHOLD_: 262144, MIMALLOC_PURGE_DELAY: 0 }
 

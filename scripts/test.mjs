@@ -25,8 +25,8 @@ export default async function test() {
   const steps = []
   const failed = []
   /**
-   * Starts a step when `ready` resolves. That can provide environment variables, and another `node` to run the step.
-   * Returns whether the step succeeded. If it failed, what `again` returns is run, and its result counts.
+   * Starts a step when `ready` resolves, which can provide environment variables and another `node` to run the step.
+   * Returns whether the step succeeded. If it fails, the command that `again` returns is run, and its result counts.
    */
   const check = async (name, args, ready, again) => {
     // Collect the output until it's this step's turn to be shown.

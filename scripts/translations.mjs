@@ -1,6 +1,6 @@
 // Lists the texts that a translation lacks, and adds translations:
-// node scripts/translations.mjs list de > de.txt
-// node scripts/translations.mjs take de done.txt de.txt
+//     node scripts/translations.mjs list de > de.txt
+//     node scripts/translations.mjs take de done.txt de.txt
 // "list" prints numbered English texts: new ones, and translated ones that have changed since or were committed later,
 // with a note. "take" reads lines of "number <tab> text" from done.txt, for the list in de.txt.
 import { execFileSync } from 'node:child_process'

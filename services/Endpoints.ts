@@ -121,7 +121,7 @@ export function expectForm(request: FastifyRequest) {
     )
   }
   const asked = request.query as Record<string, string | undefined>
-  // A query ends up here if a map adds "?x=" to this URL, or a configuration uses it as its proxy.
+  // A request for another URL ends up here if a map adds "?x=" to this one, or a configuration uses it as its proxy.
   const texts = Object.entries(asked).flat()
   if (texts.some((text) => text?.includes('/')))
     throw new ServiceFault(400, 'The address contains another address.')

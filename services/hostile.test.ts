@@ -19,8 +19,8 @@ afterAll(() => {
 })
 
 /**
- * How long a simple query may take meanwhile, in milliseconds on an idle machine. Without the services' limits, it
- * takes longer, or they crash.
+ * How long a simple query may take during a hostile request, in milliseconds on an idle machine. Without their limits,
+ * the services would take longer, or crash.
  */
 const patience = 4000
 

@@ -87,7 +87,7 @@ async function start(options: Options): Promise<Services> {
   let closing: Promise<void> | undefined
   const close = () => (closing ??= stop())
   async function stop() {
-    // Don't wait any longer for requests in progress. What was confirmed is on the disk.
+    // Stop waiting for requests in progress after a while. What was confirmed is on the disk.
     await Promise.race([server?.close(), wait(10_000, undefined, { ref: false })])
     await database?.close()
     if (!options.folder) rmSync(folder, { recursive: true, force: true })

@@ -37,7 +37,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes with one database', () =
     await database?.remove()
   })
 
-  test('each process sees changes made through the other at once', async () => {
+  test('each process immediately sees changes made through the other', async () => {
     const content = `${portal}/content/users/${processes.accounts.publisher.username}`
     const { id } = await post(`${one}${content}/addItem`, {
       token,
@@ -49,7 +49,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes with one database', () =
     await post(`${other}${content}/items/${id}/update`, { token, text: '{"version":2}' })
     expect(await post(`${one}${portal}/content/items/${id}/data`, { token })).toEqual({ version: 2 })
     await post(`${one}${content}/items/${id}/delete`, { token })
-    // However the URL is written.
+    // The item is also gone if its URL contains escapes.
     const coded = portal.replace('p', '%70')
     expect(await post(`${other}${coded}/content/items/${id}`, { token })).toHaveProperty('error')
 

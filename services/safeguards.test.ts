@@ -34,7 +34,7 @@ test.each([
   expect((await balanced.inject({ url: '/visitor', remoteAddress, headers })).json()).toEqual({ visitor })
 })
 
-test('responses tell browsers to use https, to respect types, and who may frame a page', async () => {
+test('response headers enforce https and content types, and limit who can frame a page', async () => {
   const look = async (server: typeof balanced, url: string, protocol: string) => {
     const headers = { host: 'maps.example', 'x-forwarded-proto': protocol }
     return (await server.inject({ url, headers })).headers

@@ -72,7 +72,7 @@ export default async function createServer(
       response.setHeader('vary', 'Accept-Encoding, Origin')
       response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
       if (!/\.html(\.br)?$/.test(path)) return
-      // Signed-in users publish there with a single click.
+      // In the builder, signed-in users publish with a single click, so its policy is stricter.
       const isBuilder = /[/\\]builder[/\\]index\.html(\.br)?$/.test(path)
       response.setHeader('content-security-policy', (isBuilder ? strictPolicy : pagePolicy)(settings))
     },
@@ -150,7 +150,7 @@ function pathOf(request: FastifyRequest): string {
 function registerOrigins(server: FastifyInstance, settings: Settings) {
   server.decorateRequest('isForeign', false)
   server.addHook('onRequest', async (request, reply) => {
-    // URLs in responses start with the host name.
+    // URLs in responses contain the host name, so it has to be valid.
     if (!/^[\w.-]+(:\d+)?$|^\[[\da-f:.]+\](:\d+)?$/i.test(request.host ?? '')) {
       throw new ServiceFault(400, 'The request has no valid host name.')
     }

@@ -2,11 +2,11 @@ import { isIP } from 'node:net'
 import type { FastifyRequest } from 'fastify'
 
 /**
- * The visitor that a request counts for, where each one's use is limited. A trusted load balancer adds the address as
- * the last entry. The visitor may have made up the entries before it.
+ * The visitor whose limits a request counts toward. A trusted load balancer adds the visitor's address as the last
+ * entry of `X-Forwarded-For`. The visitor may have made up the entries before it.
  */
 export default function visitorOf({ ip, ips = [ip] }: Pick<FastifyRequest, 'ip' | 'ips'>): string {
-  // Load balancers never reach each other by a loopback address, so that is a visitor on their own machine.
+  // Load balancers never reach each other by a loopback address, so this is a visitor on their own machine.
   return networkOf(ips.find((address, step) => step > 0 && isOwn(address)) ?? ip)
 }
 
@@ -14,7 +14,7 @@ function isOwn(address: string): boolean {
   return /^(127\.|::ffff:127\.|::1$)/i.test(address)
 }
 
-/** Someone with one IPv6 address has all that start with the same four groups. */
+/** Someone with one IPv6 address has all that start with the same four groups, so these count as one visitor. */
 function networkOf(text = ''): string {
   // Some load balancers add the port.
   const address = text.replace(/^([\d.]+):\d+$/, '$1')

@@ -1,5 +1,5 @@
 // A small library that finds elements and works on all of them at once:
-// $('.list .item').text('Found').on('click', () => alert('Clicked'))
+//     $('.list .item').text('Found').on('click', () => alert('Clicked'))
 {
   class Picked {
     constructor(selector) {

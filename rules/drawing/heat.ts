@@ -1,4 +1,4 @@
-/** The distance, in blur radii, at which a point has no visible effect any more. */
+/** The distance, in blur radii, at which a point has no visible effect anymore. */
 export const heatReach = 3
 export const heatShades = 256
 

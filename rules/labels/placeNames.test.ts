@@ -28,7 +28,7 @@ test('a name never covers a dot with the same weight as its own', () => {
 test('the name of a large place covers small ones only if no other side is free', () => {
   expect(sidesOf([0, 9], [-40, 1], [40, 1])).toEqual({ 0: 'right', '-40': 'left' })
   expect(sidesOf([0, 9], [40, 1])).toEqual({ 0: 'left', 40: 'right' })
-  // If it moved to the left, the small place would get its name on the right, next to the large dot.
+  // If the name moved to the left, the small place would get its name on the right, next to the large dot.
   expect(sidesOf([0, 9], [3, 1])).toEqual({ 0: 'right' })
 })
 

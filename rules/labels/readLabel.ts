@@ -18,7 +18,7 @@ type Attributes = Record<string, unknown>
 /** Literal text, or the field whose value goes here. */
 type Part = string | { field: string }
 
-/** Returns a function that gives a feature's label. It is empty if the feature isn't selected or has no value. */
+/** Returns a function that gives a feature's label: empty if the feature doesn't match `where` or has no value. */
 export default function readLabel(
   label: LabelClass,
   layer: DescribedFields,

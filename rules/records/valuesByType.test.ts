@@ -29,7 +29,7 @@ test('text values become numbers and dates if their fields have these types', ()
   expect(texts.count).toBe('-12')
 })
 
-test('features without such text are returned as they are', () => {
+test('features that need no conversion are returned as they are', () => {
   const features = [{ attributes: { id: 1, count: null, size: 0, code: '1' } }]
   expect(valuesByType(features, fields)).toBe(features)
   expect(valuesByType(features, undefined)).toBe(features)

@@ -55,7 +55,8 @@ export async function* readSlices<Page extends Answer>(
   for (let at = 0; at < ids.length || pages.length; ) {
     for (; at < ids.length && pages.length < together; at += size) {
       const page = read(ids.slice(at, at + size))
-      // Whoever awaits the page gets the error. If an earlier page has already failed, nobody does, so handle it here.
+      // The code that awaits a page gets its error. If an earlier page has already failed, nothing awaits this one, so
+      // handle the error here, too.
       page.catch(() => undefined)
       pages.push(page)
     }
@@ -84,7 +85,9 @@ export async function* readOn<Page extends Answer>(
   }
 }
 
-/** Continues after the highest ID. Only the total number shows whether the service returns the lowest IDs first. */
+/**
+ * Continues after the highest ID, in case the service returns the lowest IDs first. The caller checks the total number.
+ */
 export function readBehind<Page extends Answer>(
   ask: Ask<Page>,
   question: Question,

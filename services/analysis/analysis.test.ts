@@ -263,7 +263,7 @@ function areaOf({ rings }: { rings: number[][][] }): number {
 }
 
 test("areas that only touch don't count as overlapping", async () => {
-  // One covers a quarter of the first block and touches the second. The other only touches the first.
+  // One bed covers a quarter of the first block and touches the second. The other bed only touches the first.
   const beds = squares('Beds', [
     [1, 0, 1, 1],
     [-2, 0, 2, 2],
@@ -609,7 +609,7 @@ test('surfaces show the density of points, and the values between them', async (
   expect(labels[0].label).toMatch(/^0 – 0\.\d/)
 })
 
-test('a surface of values that vary from tree to tree can have many classes, within areas', async () => {
+test('a surface can have many classes and be limited to areas, even if its values vary from tree to tree', async () => {
   const inputLayer = { ...trees, filter: 'OBJECTID < 300' }
   const { resultLayer } = await run('InterpolatePoints', {
     inputLayer,

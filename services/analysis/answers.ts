@@ -25,7 +25,7 @@ function densityOf(grid: Grid, points: Weighted[], radius: number): Float64Array
   return density
 }
 
-/** The average distance from a place to its nearest neighbor number `count`. */
+/** The average distance from each place to its `count`th nearest neighbor. */
 function reachOf(places: Position[], count: number): number {
   const nearness = new Nearness(places)
   const sum = places.reduce((sum, place) => sum + nearness.nearest(place, count + 1).at(-1)!.distance, 0)

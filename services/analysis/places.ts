@@ -36,8 +36,8 @@ export function toGeography(shape: string): string {
 export const halfWorld = Math.PI * 6378137
 
 /**
- * The condition that a shape meets a box with everything within some meters of another shape. The box allows for the
- * map's distortion toward the poles, and continues across the date line. The condition can use an index.
+ * The SQL condition for whether a shape may be within some meters of another one. It compares boxes, so it can use an
+ * index. The other shape's box allows for the map's distortion toward the poles, and continues across the date line.
  */
 export function mayLieNear(shape: string, other: string, metres: string): string {
   const farthest = `greatest(abs(ST_YMin(${other})), abs(ST_YMax(${other})))`

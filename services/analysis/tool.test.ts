@@ -4,7 +4,7 @@ import { inWorkspace } from './tool'
 
 afterEach(() => vi.useRealTimers())
 
-test('an analysis reports that it is waiting only while it is', async () => {
+test('an analysis that waits for its turn reports that, but not if it has already failed', async () => {
   vi.useFakeTimers()
   const say = vi.fn()
   const { signal } = new AbortController()

@@ -28,7 +28,7 @@ export const costUnits = {
   choices: [...Object.keys(minutes), ...lengthUnits],
 } as const
 
-/** Used instead of a travel mode. */
+/** Used instead of a travel mode to measure straight distances. */
 export const straight = 'StraightLine'
 
 export const measurementType = {

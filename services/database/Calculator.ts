@@ -24,7 +24,7 @@ interface Engine {
 }
 
 interface Options {
-  /** How many visitors can use an engine at the same time, each their own. */
+  /** How many visitors can each use an engine at the same time. */
   people?: number
   mostWaiting?: number
   /** Whether to prepare another engine during long work, so that the next visitor doesn't wait for its start. */

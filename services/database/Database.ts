@@ -61,7 +61,7 @@ export const slightEffort = 500
 /** Milliseconds after which a statement that only reads is stopped if others are waiting. */
 export const longestReading = 800
 
-/** How many users can have a workshop at the same time, each their own, and how many can wait for one. */
+/** How many users can each have a workshop at the same time, and how many can wait for one. */
 export const workshops = { people: 4, mostWaiting: 50 }
 
 /** Estimates the effort of a computation from the length of its parameters. */

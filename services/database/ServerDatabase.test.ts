@@ -120,7 +120,7 @@ describe.skipIf(!server)('a database server', () => {
     await other.close()
   })
 
-  test('if the server has only a few connections left, they have to be enough', async () => {
+  test('requests succeed even if the server has only a few connections left', async () => {
     const address = new URL(own.address)
     const name = `${address.pathname.slice(1)}_reader`
     address.username = address.password = name

@@ -154,7 +154,7 @@ export default class ServerDatabase implements Database {
   }
 
   async stampOf(tables: string[]): Promise<string> {
-    // Requests that arrive during a reading share the next one, which includes all changes saved by now.
+    // Requests that arrive while stamps are being read share the next reading, which includes all changes until now.
     this.#stamps ??= this.#reading.then(() => {
       this.#stamps = undefined
       const stamps = runFor(undefined, () => this.query<{ name: string; changes: string }>(readStamps))

@@ -74,7 +74,7 @@ function unrolledRing(ring: Position[]): Position[] {
   return turn ? [...positions, [last[0], pole], [first[0], pole], first] : positions
 }
 
-/** Moves what is beyond the date line to the other side of the world. */
+/** The SQL that moves the parts of shapes beyond the date line to the other side of the world. */
 export function cutAtDateLine(table: string): string {
   const edge = Math.PI * 6378137
   return `UPDATE ${table} SET shape = ST_Multi(ST_CollectionExtract(

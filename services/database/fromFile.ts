@@ -84,7 +84,7 @@ function read(name: string, path: string): Table {
   const isTold = ({ geometry, attributes }: (typeof features)[number]) => {
     const [east, north] = (geometry?.coordinates ?? []) as number[]
     const aside = [Number(attributes[longitude!]) - east, Number(attributes[latitude!]) - north]
-    // Programs round one or the other, by a meter at most.
+    // Programs may round the columns or the geometry, by a meter at most.
     return !geometry || Math.hypot(...aside) < 1e-5
   }
   // Multipoints have no coordinates of their own, not even with a single point.

@@ -176,7 +176,7 @@ test("a file that would hide edited data is refused, with the column's name and 
       /"note" is missing.* previous file.* another name/,
     )
     await expect(begin('name;seats;note;wood\nA;n/a;;\n')).rejects.toThrow(/"seats" contains text/)
-    // This column contains no data from users.
+    // The column "wood" contains no data yet, so its type can change.
     await begin('name;seats;note;wood\nB;4;;5\n')
     await database.query('UPDATE benches SET wood = 7')
     expect(await database.query('SELECT name, seats, note, wood FROM benches')).toEqual([

@@ -31,7 +31,7 @@ await settle()
 
 /** PostgreSQL's code for a statement that was stopped, on purpose or by an exception in the geometry library. */
 const stopped = '57014'
-/** The most bytes to keep after such a statement, because the library doesn't free everything that it used. */
+/** If memory exceeds this many bytes after such a statement, the database restarts. The library doesn't free it all. */
 const mostMemory = 1e9
 /** The maximum length of a statement to remember. */
 const longestText = 20_000
@@ -70,7 +70,7 @@ async function settle() {
 async function answer({ statements = [], transaction, isWhole, settles, close }) {
   let index = 0
   const isReading = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
-  // Most statements run again and again.
+  // Most statements run again and again, so the database should parse them only once.
   const isRepeated = ({ text, data }) =>
     !data && text.length < longestText && /^\s*(SELECT|INSERT|UPDATE|DELETE)\b/i.test(text)
   const run = async (connection) => {
@@ -86,7 +86,7 @@ async function answer({ statements = [], transaction, isWhole, settles, close })
     }
     return results
   }
-  // The previous statement may have ended just before it was stopped.
+  // Reset the flags, because the previous statement may have ended just before it was stopped.
   for (const place of flags?.places ?? []) flags.numbers[place] = 0
   try {
     if (close) {

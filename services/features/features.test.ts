@@ -290,7 +290,7 @@ test('only editable layers can be edited, and only with POST', async () => {
   expect(await link.json()).toMatchObject({ error: { code: 405 } })
 })
 
-test("a service can leave changes to a record's creator, or only accept new records", async () => {
+test('a service can let only creators change their records, or only accept new records', async () => {
   const [own, fresh] = ['OwnRequests', 'NewRequests'].map(
     (name) => `${server}/demo/server/rest/services/${name}/FeatureServer/0`,
   )

@@ -73,8 +73,8 @@ const codePages: Record<string, string> = {
 }
 
 /**
- * Decodes a text file from any program. `languages` are the user's, as browsers send them. Files that come with the
- * services (`isOwn`) can have any size.
+ * Decodes a text file from any program. `languages` are the user's, as browsers send them. Files that database tables
+ * are created from (`isOwn`) can have any size.
  */
 export function readText(name: string, data: Uint8Array, languages = '', isOwn = false): string {
   const text = decode(data, languages)

@@ -19,8 +19,8 @@ const kinds: Record<string, Kind> = {
 }
 
 /**
- * Creates layers from any records, one for each type of geometry, with fields that fit the values. Files that come with
- * the services (`isOwn`) can have any number of records.
+ * Creates layers from any records, one for each type of geometry, with fields that fit the values. Files that database
+ * tables are created from (`isOwn`) can have any number of records.
  */
 export default function layersOf(name: string, features: FileFeature[], isOwn = false): FileLayer[] {
   if (!features.length) throw new ServiceFault(400, `"${name}" has no records.`)

@@ -9,7 +9,7 @@ import layersOf, { checkTable, mostRecords } from './layersOf'
 
 /**
  * Reads a table. Its records are on the map if two columns contain latitudes and longitudes. Records with invalid
- * coordinates have no location, but cause an error in files that come with the services (`isOwn`).
+ * coordinates have no location, but cause an error in files that database tables are created from (`isOwn`).
  */
 export default function readCsv(
   name: string,

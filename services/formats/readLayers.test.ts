@@ -87,7 +87,7 @@ test.each([
 test.each([
   ['a table', (text: string) => `a;b\n1;"${text}"`],
   ['GeoJSON', (text: string) => collection([{ type: 'Feature', geometry: null, properties: { a: text } }])],
-])('%s can have any size if it comes with the services', (_, write) => {
+])('%s can have any size if a database table is created from it', (_, write) => {
   const data = Buffer.from(write('['.repeat(10_000_001)))
   expect(() => readLayers('land', data)).toThrow(/more than 10,000,000 values/)
   expect(readLayers('land', data, undefined, true)[0].features).toHaveLength(1)

@@ -4,7 +4,10 @@ import readCsv from './readCsv'
 import readGeoJson from './readGeoJson'
 import readShapefiles from './readShapefiles'
 
-/** Reads a file by its content, because its name can be wrong. `isOwn` is for files that come with the services. */
+/**
+ * Reads a file by its content, because its name can be wrong. `isOwn` is for files that database tables are created
+ * from, in contrast to uploads. See `fromFile`.
+ */
 export default function readLayers(
   name: string,
   data: Uint8Array,

@@ -4,7 +4,7 @@ import type GeoRaster from './GeoRaster'
 import { isPackedSafely } from './unpackTiles'
 
 const mostCells = 25_000_000
-/** For all bands, uncompressed. */
+/** The limit for all bands, uncompressed. */
 const mostBytes = 400_000_000
 /** The width and height of tiles are multiples of this. */
 const smallestTile = 16

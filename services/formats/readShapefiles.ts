@@ -7,7 +7,7 @@ import type { FileLayer } from './FileLayer'
 import layersOf, { mostRecords, tooMany } from './layersOf'
 import readDbf from './readDbf'
 
-/** The bytes of all parts, uncompressed. */
+/** The maximum size of all parts in bytes, uncompressed. */
 const largest = 256 * 1024 * 1024
 
 /** Reads all shapefiles in a zip file. */

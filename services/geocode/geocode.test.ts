@@ -122,12 +122,15 @@ test.each([
   // The streets of these towns aren't known, so the extent includes neighboring towns.
   ['Papillion, Nebraska', 0.1, 0.5],
   ['Broken Bow, Nebraska', 0.6, 2],
-])('the extent of %s fits what the map can show there', async (town, least, most) => {
-  const [{ extent, location }] = await find(town)
-  expect(extent.xmin < location.x && location.x < extent.xmax).toBe(true)
-  expect(extent.xmax - extent.xmin).toBeGreaterThan(least)
-  expect(extent.xmax - extent.xmin).toBeLessThan(most)
-})
+])(
+  "the extent of %s shows its streets, or neighboring towns if its streets aren't known",
+  async (town, least, most) => {
+    const [{ extent, location }] = await find(town)
+    expect(extent.xmin < location.x && location.x < extent.xmax).toBe(true)
+    expect(extent.xmax - extent.xmin).toBeGreaterThan(least)
+    expect(extent.xmax - extent.xmin).toBeLessThan(most)
+  },
+)
 
 test('nearby places come first, and results can be limited by extent, country, category, and number', async () => {
   const springfield = { x: -89.64, y: 39.8, spatialReference: { wkid: 4326 } }

@@ -438,7 +438,7 @@ describe('shapes', () => {
     expect(await pieces(round, [3, 4], [3, 6])).toEqual([])
   })
 
-  test('union joins areas that were drawn next to each other, and moves no other corners', async () => {
+  test('union joins areas that were drawn next to each other, and keeps all other corners', async () => {
     const [left, right] = [square(0, 0, 10), square(10.003, 2, 5)]
     right.rings[0][1] = [9.998, 7]
     const { geometry } = await ask('union', { geometries: polygons(left, right), sr: 3857 })

@@ -83,7 +83,7 @@ export function outlineOf({ xmin, ymin, xmax, ymax }: Extract<GeometryJson, { xm
   ]
 }
 
-/** How many sides of outlines a request's rings can be compared with. */
+/** How many sides can be compared to find out which rings of a request are holes. */
 const mostSteps = 10_000_000
 const spent = new WeakMap<Requester, { steps: number }>()
 

@@ -14,7 +14,7 @@ export interface ReferenceJson {
 /** A reference system that the database can compute with. */
 export interface Reference {
   json: ReferenceJson
-  /** Its id in the database. */
+  /** Its ID in the database. */
   srid: number
   geographic: boolean
   webMercator: boolean
@@ -239,7 +239,7 @@ function describe(json: ReferenceJson, srid: number, text: string): Reference {
   }
 }
 
-/** How many custom systems the database keeps. After the last ID, they start again from the first one. */
+/** How many custom systems the database keeps. After the last ID, the first one is used again. */
 const mostOwn = 2000
 const lastOwnSystem = 998_999
 

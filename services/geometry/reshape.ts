@@ -122,7 +122,7 @@ function follow(path: Coordinates[], meetings: Meeting[], course: Coordinates[])
 
 /**
  * The stretches of a path to replace, each from one end of what path and reshaper share to the other. If the path comes
- * back that way, it is replaced again. If it only turns around at an end, its way back stays, because it may differ.
+ * back that way, that part is replaced, too. If it only turns around, its way back stays, because it may differ.
  */
 function waysOf(meetings: Meeting[]): Way[] {
   const places = meetings.map(({ on }) => on).sort((a, b) => a - b)

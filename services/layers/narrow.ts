@@ -65,8 +65,8 @@ function comparer(database: Database, layer: LayerEntry, selection: Selection) {
 }
 
 /**
- * Returns a function that finds the IDs of a selection's records, either all of them or those in a range. So long
- * clauses are read only once.
+ * Returns a function that finds the IDs of a selection's records, either all of them or those in a range. It can be
+ * called for each slice without reading long clauses again.
  */
 function finder(database: Database, layer: LayerEntry, selection: Selection) {
   const values = new Values()
@@ -84,7 +84,7 @@ function finder(database: Database, layer: LayerEntry, selection: Selection) {
 
 /** How many comparisons each record takes, estimated from the length of the selection. */
 function comparisonsOf({ where = [], area, spatialRel = 'Intersects' }: Selection): number {
-  // Lists don't count, because the database finds a value in them at once. Each side of a shape takes 32 characters.
+  // `IN` lists don't count: the database finds a value in them at once. Each side of a shape takes 32 characters.
   const clauses = where.join(' ').replace(/\bIN\s*\([^()]*\)/gi, '')
   return clauses.length / 20 + (area ? (area.shape.length / 32) * effortOf(spatialRel) : 0)
 }

@@ -7,7 +7,7 @@ import { resultOf } from './identify'
 import identifyAt from './identifyAt'
 import type MapServices from './MapServices'
 
-/** Limited, because all of it is compared with the texts of every record. */
+/** The maximum length of a search text, because all of it is compared with the texts of every record. */
 const longestText = 1000
 
 /** Finds records that contain a text in one of their fields. */

@@ -8,7 +8,7 @@ import identifyAt, { type Found } from './identifyAt'
 import type MapServices from './MapServices'
 import { type Box, readNumbers, viewOf } from './readMap'
 
-/** Limited, because it takes long to compute the area around many points. */
+/** The maximum number of points, because it takes long to compute the area around many of them. */
 const mostPoints = 2000
 
 /** Finds what is at or near a geometry on the map that the user sees. */

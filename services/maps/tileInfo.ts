@@ -1,6 +1,6 @@
 const radius = 6378137
 const edge = Math.PI * radius
-/** The size of a pixel at 96 dots per inch. */
+/** The size of a pixel in meters, at 96 dots per inch. */
 const metresOfDot = 0.0254 / 96
 
 export const lastLevel = 18

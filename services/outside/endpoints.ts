@@ -1,7 +1,7 @@
 import { type Endpoints, operation, originOf, parametersOf } from '../Endpoints'
 
 const services = '/server/rest/services'
-/** Which of our basemaps replaces each of theirs. */
+/** Which of our basemaps replaces each style of the public imagery service. */
 const styles: Record<string, string> = { aerial: 'Ground', aerialWithLabels: 'Parchment', road: 'Light' }
 const metadata = '/REST/v1/Imagery/Metadata'
 const copyright = 'Copyright belongs to the owners of the images. Sample data for testing only.'

@@ -42,7 +42,7 @@ export default class Tokens {
     const grant = parse(content)
     if (!grant || grant.use !== use || !(grant.expires > Date.now()) || !this.users.find(grant.username))
       return null
-    // Signing out ends everything that can get new access tokens. Existing ones stay valid for requests in progress.
+    // After a user signs out, only access tokens stay valid, so that requests in progress succeed.
     if (use !== 'access' && (!grant.signIn || this.signOuts?.has(grant.signIn))) return null
     const expected = this.sign(content, grant)
     const given = Buffer.from(signature, 'base64url')

@@ -144,7 +144,7 @@ test('a feed that redirects back to this server is read only once, and reading s
   const addressOf = (url: string) => `/rss?url=${encodeURIComponent(url)}`
   trustedOrigins.push(there)
   try {
-    // By another name of this machine, by the name in the request, and over the network once the URL is trusted.
+    // Redirects to another name of this machine, to the name in the request, and to a trusted URL.
     for (const name of ['127.0.0.1', 'localhost', '127.0.0.1']) {
       const back = `${there}/${name}:${here.port}/rss?url=${encodeURIComponent(there)}`
       if (asked.length === 2) trustedOrigins.push(here.origin)

@@ -56,7 +56,7 @@ test.each([
     'from a page of another site, which has a token and no cookie',
     ({ access_token }: Device) => post('signout', { token: access_token }),
   ],
-])('signing out %s ends what could get new tokens on that device, and on no other', async (_, signOut) => {
+])('signing out %s prevents new tokens on that device, but not on others', async (_, signOut) => {
   const device = async () => {
     const signedIn = await post('authorize', { ...client, ...viewer, response_type: 'code' })
     const cookie = cookieOf(signedIn)

@@ -69,7 +69,7 @@ export default class MapLayers {
     }
   }
 
-  /** In the order that the request specifies, or else all layers from top to bottom. */
+  /** The legends of the layers in the requested order, or else of all layers from top to bottom. */
   async legend({ legendOptions }: LayoutOptions, words: SheetTexts): Promise<LegendLayer[]> {
     const all = this.#prepared.map(({ layer }) => ({ id: layer.id!, subLayerIds: undefined })).reverse()
     const legends = (legendOptions?.operationalLayers ?? all).map(async ({ id, subLayerIds }) => {

@@ -38,7 +38,7 @@ export interface PlacedLegend {
 const longestName = 300
 /** In a smaller font, nobody can read a legend on a wall. */
 const smallest = 7
-/** The points that a line or an area needs to show its pattern. */
+/** The minimum size of a line or an area in points, so that its pattern is recognizable. */
 const smallestSwatch = 15
 /** The minimum width of a column, and the gap between two, relative to the font size. */
 const narrowest = 10.5

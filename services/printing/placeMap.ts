@@ -5,7 +5,7 @@ import ServiceFault from '../ServiceFault'
 import type { Definition } from './definition'
 
 export interface PlacedMap {
-  /** Has the scale of the screen, which determines the visible layers. In web Mercator, it's true at the equator. */
+  /** `view.scale` is the screen's. It determines the visible layers, and is true at the equator in web Mercator. */
   view: View
   /** The true scale at the center of the map, for people to read. */
   scale: number

@@ -87,7 +87,7 @@ function unitFor(name: string | undefined, metres: number, [large, small]: [Unit
   return { metres: metresOf(unit)!, name: units[unit] }
 }
 
-/** Of the round steps that fit two to five times into a length, the one that covers most of it. */
+/** The round step that covers most of a length when it's repeated two to five times. */
 function roundStep(longest: number): number {
   const power = 10 ** Math.floor(Math.log10(longest))
   const steps = [0.2, 0.5, 1, 2]

@@ -23,7 +23,7 @@ export function widthOf(text: string, font: Font): number {
   return (ruler.measureText(text).width * font.size) / 100
 }
 
-/** Longer texts don't fit on any sheet. */
+/** Longer texts are cut off, because they don't fit on any sheet. */
 const longestText = 3000
 
 /** Wraps a text between words, or within words that are longer than a line. */

@@ -115,7 +115,7 @@ export default class Jobs {
     return job
   }
 
-  /** Returns the job in its current state, although it may end right after that. */
+  /** Cancels a job, and returns it in its current state. It may end right after that. */
   async cancel(job: Job): Promise<Job> {
     if (job.ended) return job
     const cancelled: Job = { ...job, state: 'Cancelling' }

@@ -146,7 +146,8 @@ test('point density is available as a GeoTIFF and on a map, and a profile can fo
   const heights = rowsOf(Profile).map(({ VALUE }: Answer) => VALUE ?? 0)
   expect(heights.indexOf(Math.max(...heights))).toBeGreaterThan(18)
   expect(heights.indexOf(Math.max(...heights))).toBeLessThan(22)
-  // The densities add up to 1. They form a hill, which is three times as high as a cylinder with the same radius.
+  // The densities around a point add up to 1. They form a hill that is three times as high as a cylinder with the same
+  // radius and volume.
   expect(Highest).toBeCloseTo(3 / (Math.PI * 0.25 ** 2), 0)
 
   const { itemID } = (await upload('no raster', 'heights.tif')).item
@@ -268,7 +269,7 @@ test('uploads that are too large, empty, cut off, or expired are refused with a 
   expect(await post(`${old}/uploads/info`)).toMatchObject({ error: { code: 404 } })
 })
 
-test('a long job reports its progress, and canceling it immediately makes room for others', async () => {
+test('a long job reports its progress, and canceling it makes room for others immediately', async () => {
   const task = `${reports}/CheckSpacing`
   const jobs = [await post(`${task}/submitJob`), await post(`${task}/submitJob`)]
   await expect

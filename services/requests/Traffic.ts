@@ -8,7 +8,7 @@ import { largestRequest } from './sizes'
 const [mostAtOnce, mostOfOne] = [4 * largestRequest, 3 * largestRequest]
 /** Visitors with less than this in transit are never refused. */
 const little = largestRequest / 8
-/** Chunks below `tiny` bytes waste time. Browsers send few of them, so `mostTiny` end the connection. */
+/** Chunks below `tiny` bytes waste time. Browsers send few of them, so more than `mostTiny` end the connection. */
 const [tiny, mostTiny] = [512, 3000]
 /** Milliseconds before that connection is closed, so that the client can read the reason. */
 const farewell = 1000
@@ -105,7 +105,7 @@ export default class Traffic {
     this.#all.delete(load)
   }
 
-  /** If there is too much, refuses the largest request of the visitor with the most data. */
+  /** If too much data is in transit, refuses the largest request of the visitor with the most. */
   #makeRoom() {
     if (this.#size <= mostOfOne) return
     const most = this.#mostOfEach

@@ -67,7 +67,7 @@ export function readEach<T extends Row>(
 ): Promise<T[]> {
   const values = new Values()
   const layers = reportLayers(service)
-  // It can be long, and is the same for all layers.
+  // The condition can be long, and is the same for all layers.
   const condition = conditionOf(layers[0], { where: [clause] }, values)
   const parts = layers.map((layer) => {
     const places = areas.map((area) => conditionOf(layer, { area }, values))

@@ -40,7 +40,7 @@ const cell = 50
 /** Places within this many meters of a street belong to it. */
 const beside = 75
 
-/** The areas that can be reached at certain costs. */
+/** The areas that can be reached within certain costs. */
 export function measureReach(
   network: Network,
   { from, travelOptions, breaks, isCommon }: ReachQuestion,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Random } from '../database/town'
 import bestOrder, { type CostTable } from './bestOrder'
 
-/** Random places, where the way there and the way back can differ in length. */
+/** The costs between random places. The way there and the way back can differ. */
 function places(count: number, random: Random): CostTable {
   const all = Array.from({ length: count }, () => [random.next(), random.next()])
   return all.map(([x, y]) =>

@@ -10,7 +10,7 @@ interface Ends {
 
 /** Sections with up to this many stops are tried at every position. Longer ones are only reversed. */
 const longestMove = 3
-/** How often to change a good order at random to find a better one. With many stops, each try takes longer. */
+/** How often to change a good order at random to improve it. Many stops get fewer tries, because each takes longer. */
 const mostShakes = 300
 const shakenPlaces = 6000
 /** Stands for an infinite cost, which couldn't be compared. */

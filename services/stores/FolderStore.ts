@@ -13,7 +13,7 @@ export default class FolderStore implements Archive {
   /** Contains new files until all that belong together are complete, and files that are being deleted. */
   private passage: string
 
-  /** With `isPassing`, files may be lost in a power failure, which makes writing faster. */
+  /** With `isPassing`, writing is faster, but files may be lost in a power failure. */
   constructor(
     private folder: string,
     private isPassing = false,

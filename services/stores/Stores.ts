@@ -58,7 +58,7 @@ export async function sharedStores(database: Database): Promise<Stores> {
   }
 }
 
-/** Files that can be created again may get lost. */
+/** Whether files may get lost in a crash, because they can be created again. */
 function isPassing(name: ArchiveName): boolean {
   return name === 'tiles'
 }

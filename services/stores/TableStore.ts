@@ -79,7 +79,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
     return this.database.stampOf([this.table])
   }
 
-  /** Skips files that another process is deleting. */
+  /** Deletes files that are too old or exceed the limit. Skips those that another process is deleting. */
   async #clear({ age, size }: Limits) {
     this.#cleared = performance.now()
     // Deletes files in the same order as `heaviestFirst`.
@@ -100,7 +100,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   }
 }
 
-/** With `isPassing`, the content is lost if the database server crashes, which makes writing faster. */
+/** With `isPassing`, writing is faster, but the content is lost if the database server crashes. */
 export function creationOf(table: string, isPassing: boolean): Statement[] {
   return [
     {

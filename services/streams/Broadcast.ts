@@ -11,7 +11,7 @@ import type { Observation } from './Stream'
 /** Milliseconds until each object's location is sent again, and the number of groups that take turns. */
 const [interval, groups] = [1000, 10]
 
-/** The number of cached filters. */
+/** The maximum number of cached filters. */
 const mostFilters = 100
 
 /** Sends a stream's observations to all listeners, and pauses while there are none. */

@@ -10,7 +10,7 @@ let last = 0
 
 /** Calls a function of the thread that waits for the answer: the one with this name in its `help`. */
 export default function ask<Result>(name: string, ...parameters: unknown[]): Promise<Result> {
-  // Not earlier, because the port starts with its first listener, which must be the one for questions.
+  // Don't listen earlier: the port starts with its first listener, which must be the one for questions.
   if (!last) parentPort!.on('message', listen)
   const id = ++last
   return new Promise((resolve, reject) => {

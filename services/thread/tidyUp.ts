@@ -5,7 +5,7 @@ setFlagsFromString('--expose-gc')
 const collect: () => void = runInNewContext('gc')
 let resting: NodeJS.Timeout | undefined
 
-/** Milliseconds without work. Users who only look at a result continue before that. */
+/** Milliseconds without work. Users who are only looking at a result usually continue sooner. */
 const patience = 60_000
 
 /** Frees memory that this thread no longer needs once it's idle. An idle thread doesn't do that by itself. */

@@ -180,7 +180,7 @@ export default class Queue {
     }
   }
 
-  /** The visitor's most urgent task. Tasks that nobody waits for any more are removed. */
+  /** The visitor's most urgent task. Tasks that nobody waits for anymore are removed. */
   #firstOf({ waiting }: Visitor, now: number): Turn | undefined {
     let [first, most] = [undefined as Turn | undefined, -1]
     for (const turn of waiting) {

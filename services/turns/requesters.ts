@@ -5,7 +5,7 @@ import visitorOf from '../visitorOf'
 
 declare module 'fastify' {
   interface FastifyContextConfig {
-    /** Whether POST requests only read, too. */
+    /** Whether POST requests to this route only read data, as GET requests do. */
     onlyReads?: boolean
   }
 }
@@ -55,7 +55,7 @@ export function currentRequester(): Requester | undefined {
   return requesters.getStore()
 }
 
-/** The error for work that is skipped because nobody waits for it any more. */
+/** The error for work that is skipped because nobody waits for it anymore. */
 export class RequestAbandoned extends ServiceFault {
   constructor() {
     super(503, 'Nobody waits for this answer any more.')

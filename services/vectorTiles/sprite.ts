@@ -34,7 +34,7 @@ const icons: Record<string, Draw> = {
 
 const names = Object.keys(icons)
 
-/** The icons as "sprite.png", or their positions as "sprite.json". "-dark" is for dark maps, "@2x" for fine screens. */
+/** The icons ("sprite.png") or their positions ("sprite.json"). "-dark" is for dark maps, "@2x" for HiDPI screens. */
 export default function sprite(file: string): object | Buffer | undefined {
   const [, look, fine, format] = /^sprite(-dark)?(@2x)?\.(json|png)$/.exec(file) ?? []
   if (!format) return

@@ -23,7 +23,7 @@ const endpoints: Endpoints = (server, context) => {
   for (const [root, hosted] of [
     ['/server', false],
     ['/demo/server', true],
-    // Stands in for a server on the Internet.
+    // Stands in for a server on the internet.
     ['/orlune', false],
   ] as const) {
     for (const path of paths) {

@@ -1,8 +1,6 @@
 import absolute from 'toolkit/absolute'
 
-/**
- * Removes the host from URLs of the page's own server, so that what is saved works on any computer, with its services.
- */
+/** Removes the host from URLs of the page's own server, so that saved settings work on other servers, too. */
 export default function onPage(url = ''): string {
   const path = url.replace(/^(?:https?:)?\/\/[^/?#]+(?=\/)/i, '')
   // Without its host, the path may lead to another server.

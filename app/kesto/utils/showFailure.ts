@@ -1,7 +1,7 @@
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 
-/** Shows an error in its own element, with a button to try again. Without a text, it hides the element. */
+/** Shows an error in the element, with a button to try again. Without a text, it hides the element. */
 export default function showFailure(
   node: HTMLElement,
   text = '',

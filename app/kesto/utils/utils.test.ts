@@ -60,7 +60,7 @@ test('a copy shares no records with its original, and keeps functions and dates 
   expect(copy.date).toBe(date)
 })
 
-test('another layout moves widgets, groups, the map, and the pool, in a copy', () => {
+test('another layout moves widgets, groups, the map, and the pool in a copy of the configuration', () => {
   const config = {
     map: { itemId: 'x', position: { left: 0 } },
     widgetOnScreen: {

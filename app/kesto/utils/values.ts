@@ -26,7 +26,7 @@ function areEqual(a: unknown, b: unknown, above: unknown[], besides: unknown[]):
 
 /**
  * A deep copy of records and lists, with this page's own classes even if the value comes from another window. Functions
- * and other objects aren't copied.
+ * and other objects are kept, not copied.
  */
 export function reCreateObject<T>(value: T): T {
   if (Array.isArray(value)) return value.map(reCreateObject) as T

@@ -24,7 +24,7 @@ interface Format {
   type: string
   item: string
   write(features: Feature[], sheet: Sheet, isFirst: boolean): string
-  /** Joins what was written into one file. */
+  /** Joins the texts that `write` has returned into one file. */
   join(texts: string[]): string
 }
 

@@ -14,7 +14,7 @@ const mostStops = 2000
 const mostPerRoute = 200
 const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Stop number')]
 
-/** Enough to tell neighboring routes apart. Further vehicles reuse them. */
+/** Colors of routes: enough to tell neighboring routes apart. Further vehicles reuse them. */
 const colours: Colour[] = [
   [31, 102, 176, 255],
   [214, 89, 18, 255],

@@ -5,7 +5,7 @@ import source from '../source'
 import { type Colour, line, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-/** How traffic moves, up to each delay as a fraction of the usual travel time. */
+/** Traffic conditions, each up to a delay as a fraction of the usual travel time. */
 const paces: [delay: number, name: string, color: Colour][] = [
   [0.15, 'moving freely', [40, 160, 80, 255]],
   [0.4, 'slow', [245, 160, 30, 255]],

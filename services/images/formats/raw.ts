@@ -24,7 +24,7 @@ export default function encodeRaw(block: Block, isByPixel: boolean, noData?: num
   return new Uint8Array(values.buffer)
 }
 
-/** Changes a real value that equals the one for missing data as little as possible. */
+/** A value next to the one for missing data. It replaces real values that would look like missing data. */
 function besides(gap: number): number {
   return gap > 0 ? gap - 1 : gap + 1
 }

@@ -37,7 +37,10 @@ const tops: Record<string, Material[]> = {
   ],
 }
 
-/** For each meter of height, how many meters to the east and north a roof appears in the image, or its shadow falls. */
+/**
+ * How many meters to the east and north a roof is offset in the image, for each meter of its height. `shadowOf` returns
+ * the same for its shadow.
+ */
 export function leanOf({ offNadir, leanAzimuth }: Flight): [number, number] {
   return towards(leanAzimuth, Math.tan((offNadir * Math.PI) / 180))
 }

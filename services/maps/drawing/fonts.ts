@@ -15,7 +15,7 @@ const cuts = {
 for (const [name, cut] of Object.entries(cuts))
   register(`Map Sans ${name}`, '@expo-google-fonts/source-sans-3', `${cut}/SourceSans3_${cut}.ttf`)
 
-/** Fonts for letters that it lacks, regular and bold. The server may have no fonts installed. */
+/** Fonts for letters that the typeface above lacks, regular and bold. The server may have no fonts installed. */
 const others: Record<string, [folder: string, plain: string, bold: string]> = {
   Hebrew: [
     '@embedpdf/fonts-hebrew',

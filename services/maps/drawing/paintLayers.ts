@@ -20,13 +20,13 @@ import type { Attributes, DrawingInfo, LabelClass, MapSymbol } from './types'
 /** Everything needed to draw a layer. It can be sent to another thread. */
 export interface ReadLayer {
   drawingInfo: DrawingInfo
-  /** The fields that labels use. */
+  /** Describes the layer's fields, if it has labels. */
   described: DescribedFields
   localeOptions: LocaleOptions
   hasPoints: boolean
   /** Whether features are drawn in their own order, instead of with the largest on top. */
   isInOrder?: boolean
-  /** For each visible copy of the world, its distance from the first one, and its records. */
+  /** For each visible copy of the world, how far it is shifted from the original one, and its records. */
   worlds: { shift: number; records: Records }[]
 }
 

@@ -43,7 +43,7 @@ export async function printable(features: FeatureLayer[], print: Print): Promise
   }
 }
 
-/** Legends with more symbols are omitted. */
+/** If features have more symbols of their own, the legend lists none of them. */
 const mostSymbols = 30
 /** How many features that share a symbol are named next to it. */
 const mostNames = 3

@@ -69,7 +69,7 @@ export async function legendOf(
   parameters: Parameters = {},
 ): Promise<LegendGroup[]> {
   const { layers = [] } = await reader.json<Legend>(`${url}/legend`, { ...parameters, token })
-  // The labels of an image's colors are plain numbers, which have to be localized.
+  // Legends of imagery label colors with plain numbers, which have to be localized.
   const isImage = /\/ImageServer\/?$/i.test(url!)
   const labelled = (items: LegendItem[]) =>
     items.map((item) => ({ ...item, label: ownNotation(String(item.label ?? ''), localeOptions) }))
