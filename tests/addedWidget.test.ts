@@ -4,7 +4,10 @@ import { inPage, openApplication } from './openPage'
 
 const application = inject('application')
 
-/** Serves a widget as if it were in the built application. Other tests list the widgets there, so don't add it. */
+/**
+ * Returns a widget's files, to serve them as if they were in the built application. Other tests list the widgets there,
+ * so don't add one.
+ */
 function widgetOf(files: Record<string, string>) {
   const icon = 'images/icon.png'
   const all = {

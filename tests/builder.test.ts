@@ -553,7 +553,7 @@ test("every settings page returns what it was given, including settings that it 
     widgetPool: { widgets: await Promise.all(widgets) },
   })
   await stopDrawing(await frameWithMap(page))
-  // An update of the application replaces files that keep their names. Loading the new ones here would cause errors.
+  // The builder must not load these files now: after an update, they would be of another version.
   const replaced = ({ pathname }: URL) => /^\/(corvane|kesto|themes|toolkit)\/.*\.js$/.test(pathname)
   await page.route(replaced, (route) => route.abort())
   const buttons = page.locator('#widgets .settings')
@@ -568,7 +568,7 @@ test("every settings page returns what it was given, including settings that it 
   expect(confirmed).toHaveLength(uris.length + 1)
   for (const [uri, config] of Object.entries(lost))
     expect(confirmed.find((widget) => widget.uri === uri)?.config).toMatchObject(config)
-  // Draw stores only the three settings of its page, by agreement.
+  // By design, Draw stores only the three settings of its page.
   for (const { uri, config } of confirmed)
     if (uri !== 'widgets/Draw/Widget') expect(config).toMatchObject({ theirs: { kept: 1 } })
   expect(await confirmAll()).toEqual(confirmed)

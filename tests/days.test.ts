@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { inPage, openApplication } from './openPage'
 
-/** Reads three times: a day as the user enters it, the last moment of that day, and the start of the next. */
+/** Checks three dates: a day as the user enters it, the last moment of that day, and the start of the next. */
 const script = `
 const [{ default: fieldText }, { default: FilterUtils }, { default: FeatureLayer }, { default: Query }, units] =
   await Promise.all([

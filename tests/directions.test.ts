@@ -36,7 +36,7 @@ test.each([
   expect(errors).toEqual([])
 })
 
-/** Like another widget that uses the directions. */
+/** Finds the control, like another widget that uses the directions. */
 const findControl = `
   const { default: WidgetManager } = await import('kesto/WidgetManager')
   globalThis._manager = WidgetManager.getInstance()

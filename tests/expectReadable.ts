@@ -17,7 +17,7 @@ export default async function expectReadable(
     'document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)',
   )
   const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
-  // This doesn't affect the page around a frame, which stays unpainted.
+  // If `page` is a frame, the page around it stays unpainted.
   const paint = (isPainted: boolean) =>
     page.evaluate(`for (const sheet of document.adoptedStyleSheets) sheet.disabled = ${isPainted}`)
   await paint(true)

@@ -9,7 +9,7 @@ import simulateFailure from './simulateFailure'
 
 const address = 'kovrin_2017_03_18-22_16_19_735197/'
 
-/** In degrees. On a page of 1280 by 800 pixels, the map's center is near 98° west and 39° north. */
+/** Takes degrees. On a page of 1280 by 800 pixels, the map's center is near 98° west and 39° north. */
 const area = (west: number, south: number, size: number, properties: object) => ({
   type: 'Feature',
   properties,

@@ -58,7 +58,7 @@ test('after signing in, a user extracts data, and can download it right away and
   await item.getByRole('link', { name: 'My Content' }).click()
   expect((await save(item, `Download: ${title}`)).suggestedFilename()).toBe('Layers.zip')
 
-  // Only its owner can download it. Others are asked to sign in.
+  // Only the item's owner can download the file. Others are asked to sign in.
   const address = new URL(
     (await item.getByRole('link', { name: `Download: ${title}` }).getAttribute('href')) ?? '',
     item.url(),

@@ -236,7 +236,7 @@ export async function answerPortal(popup: Page, who: 'publisher' | 'viewer'): Pr
 
 /** Signs in like the sign-in page, but without opening it. */
 export async function signIn(page: Page, who: 'publisher' | 'viewer' = 'publisher'): Promise<void> {
-  // Before that, the application doesn't know its portal.
+  // Until the map exists, the application doesn't know its portal.
   await page.waitForFunction('globalThis._viewerMap')
   await inPage(
     page,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { inPage, leaveMapBlank, openApplication } from './openPage'
 
-/** This runs before each of them. It provides the map, a node for a control, and a function that waits. */
+/** This code runs before each of those below. It provides the map, a node for a control, and a function that waits. */
 const start = `
   const map = _viewerMap
   const place = () => map.container.parentElement.appendChild(document.createElement('div'))

@@ -187,7 +187,7 @@ test.each<Failure>(['missing', 'silence'])(
     await page.getByText(incomplete).waitFor()
     await page.getByRole('button', { name: 'OK', exact: true }).click()
     await page.getByText("This widget can't be loaded.").waitFor()
-    // A request that hangs then continues, too.
+    // Requests that already hang stay that way. Only new ones succeed.
     isWrong = false
     await page.getByRole('region', { name: 'Layer List' }).getByRole('button', { name: 'Try again' }).click()
     await page.getByText('Counties and States').waitFor()

@@ -226,7 +226,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     )
   }
 
-  /** Doesn't report the configuration while changes are pending, because the form would show old values. */
+  /** Reports the configuration, but not while changes are pending: the form would show old values. */
   private show(): void {
     if (!this.#waiting && this.#running) this.emit('shown', this.current)
   }
@@ -259,7 +259,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     if (mapOptions) this.send('mapOptionsChanged', mapOptions)
   }
 
-  /** The application doesn't load manifests for a configuration that it receives. */
+  /** Loads the widgets' manifests, because the application doesn't do that for a configuration that it receives. */
   withManifests<Config extends AppConfig>(config: Config): Promise<Config> {
     const { loader } = this.running
     loader.addNeedValues(config)

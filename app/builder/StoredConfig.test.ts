@@ -17,7 +17,7 @@ const written: AppConfig = {
   },
 }
 
-/** What the application derives from it. */
+/** The configuration that the application derives from `written`. */
 function derive(): AppConfig {
   const live = structuredClone(written)
   Object.assign(live, { portalUrl: 'http://here/portal', theme: { name: 'Old', styles: ['default'] } })

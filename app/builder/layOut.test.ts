@@ -103,7 +103,7 @@ test.each(Object.entries(applications))(
     const home = config.theme!.name
     for (const name of [...Object.keys(layouts), home]) bench.layOut(name)
     expect(contentOf(bench.saved)).toEqual(contentOf(config))
-    // Also if it is saved and opened again in each of them.
+    // Save and reopen it in each theme, too.
     for (const name of [...Object.keys(layouts).reverse(), home]) {
       bench.layOut(name)
       bench.open(bench.saved)

@@ -23,7 +23,7 @@ export type Layout = Pick<AppConfig, 'widgetOnScreen'> &
 /** A place on the map, with the tool that is there and its position on a phone. */
 type Place = Partial<WidgetElement> & { small?: Position }
 
-/** This tool is as high as two icons. */
+/** The zoom buttons are as high as two icons. */
 const zoom = 'widgets/ZoomSlider/Widget'
 const overview = 'widgets/OverviewMap/Widget'
 

@@ -137,8 +137,8 @@ export function remove(config: AppConfig, id: string): void {
 }
 
 /**
- * Removes free places along an edge or without a position, such as that of the attribute table. The next tool would be
- * in the corner.
+ * Removes free places along an edge or without a position, such as that of the attribute table. Otherwise, the next
+ * tool would be in the corner.
  */
 export function dropUnfit(config: Pick<AppConfig, 'widgetOnScreen' | 'mobileLayout'>): void {
   const { widgetOnScreen, mobileLayout } = config

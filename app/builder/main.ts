@@ -56,7 +56,9 @@ when(at('download'), 'click', async () => {
   sources.keepFile(link.download, text)
 })
 
-/** Marks a new item until the portal has responded. If that is lost, the item is found again and not created twice. */
+/**
+ * Marks a new item until the portal responds. If the response is lost, the item is found again, and not created twice.
+ */
 let mark = ''
 sources.on('opened', () => {
   mark = ''

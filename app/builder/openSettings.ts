@@ -62,7 +62,7 @@ export default async function openSettings(
     width: 840,
     height: 560,
     onClose: () => {
-      // The escape key is easily pressed once too often.
+      // Users can press Escape by accident.
       if (keeper.keeps && !window.confirm('Your changes haven’t been saved. Close anyway?')) return false
       page.destroy()
       entering.remove()

@@ -20,7 +20,7 @@ import type Summary from './Summary/Widget'
 const years = (from: number, to: number) =>
   new TimeExtent(new Date(Date.UTC(from, 0)), new Date(Date.UTC(to, 0)))
 
-/** Opens several tools for the same layer, and returns the counts that they show. */
+/** Opens several tools for the same layer. `figures` returns the counts that they show. */
 async function openTools(map: CorvaneMap, id: string) {
   const layerInfo = (await LayerInfos.getInstance(map, map.itemInfo)).find({ id })!
   const summary = await openWidget<Summary>('Summary', {

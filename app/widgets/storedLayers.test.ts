@@ -40,7 +40,7 @@ interface Tool {
    * Returns the IDs of the layers that users get. Tools without this query the layer by URL, whatever the map shows.
    */
   offered?(map: Awaited<ReturnType<typeof openWebMap>>, config: Record<string, unknown>): Promise<string[]>
-  /** Whether users also get layers without settings. If one has the title of a missing layer, that isn't reported. */
+  /** Whether users also get layers without settings. A missing layer isn't reported if one of these has its title. */
   offersNew?: boolean
   /** The layer IDs that the settings are saved with. */
   stored(config: Stored): string[]
@@ -157,7 +157,7 @@ const tools: Record<string, Tool> = {
 type Case = [tool: string, what: string, layers: object[], own?: string]
 const cases = Object.keys(tools).flatMap((name) => maps.map((map): Case => [name, ...map]))
 
-test.each(cases)('%s keeps its settings for the same layer: a map %s', async (name, _what, layers, own) => {
+test.each(cases)('%s keeps its settings for the same layer on a map %s', async (name, _what, layers, own) => {
   const { config, offered, offersNew, stored, forgets } = tools[name]!
   const webMap = { baseMap: { baseMapLayers: [] }, operationalLayers: layers }
   const word = 'Not on this map: Flower beds'

@@ -1,2 +1,2 @@
-// The theme consists of style sheets, texts, and parts. It has nothing else to run.
+// The theme consists of style sheets, texts, panels, and widgets. There is nothing to export.
 export default {}

@@ -15,7 +15,7 @@ export interface Row {
 
 export interface RelatedGroup {
   heading: string
-  /** Called only when the user opens the group, because a result may have hundreds of related records. */
+  /** Called only when the related records are shown, because a result may have hundreds of them. */
   readRecords(): Row[][]
 }
 

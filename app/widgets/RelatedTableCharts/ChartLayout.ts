@@ -30,7 +30,7 @@ const template = `
   </div>
 </div>`
 
-/** The height of each bar, in pixels. */
+/** The vertical space for each bar, in pixels. */
 const barRoom = 30
 /** If there are more than `mostBars`, the chart scrolls and shows `barsInView` at a time. */
 const mostBars = 100

@@ -161,7 +161,7 @@ test('a click shows the address of the location, and the charts of the district 
 test('charts of an earlier location that load late are ignored', async () => {
   const slow = structuredClone(charts.slice(0, 1))
   const info = slow[0]!.layerDetails.polygonLayerInfo
-  // This delays the layer's description, the query at the field, and the records of Haymarket.
+  // This delays the layer's description, the query for the field outside of the town, and the records of Haymarket.
   info.url = `${services}/switch/late:1201,0,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open({ charts: slow })
   const fetched = vi.spyOn(window, 'fetch')

@@ -5,7 +5,7 @@ import type { WebMapDetails } from 'kesto/places/layerDetails'
 export default interface RelatedTableChartsConfig {
   charts?: ChartEntry[]
   generalSettings?: GeneralSettings
-  /** If set, the world geocoder searches in the map's current extent. */
+  /** If truthy, the world geocoder searches in the extent that the map has when the search box is created. */
   searchExtent?: unknown
 }
 

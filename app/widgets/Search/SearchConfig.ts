@@ -42,5 +42,5 @@ export interface SearchConfig extends Record<string, unknown> {
   upgradeFromGeocoder?: boolean
 }
 
-/** Apply if a source leaves a setting out or sets it to 0. */
+/** Used if a source leaves a setting out or sets it to 0. */
 export const defaults = { zoomScale: 50_000, maxSuggestions: 6, maxResults: 6 }

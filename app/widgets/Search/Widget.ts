@@ -35,7 +35,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   declare config: SearchConfig
   override listenWidgetIds = ['framework']
-  /** The menus appear above the map's pop-up without this. */
+  /** The widget doesn't have to move to the top, because its menus are above the map's pop-up anyway. */
   override moveTopOnActive = false
   searchControl: Search | null = null
   results = this.own(new ResultsMenu(this.nls, this.attached('searchResultsNode')))

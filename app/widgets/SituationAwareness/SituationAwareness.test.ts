@@ -79,7 +79,7 @@ test('an incident can be saved, found again, changed, and deleted', async () => 
   expect(await saved(layer)).toEqual([])
 })
 
-test('deleting a saved incident clears it, and edits that the service rejects wait on the map', async () => {
+test('deleting a saved incident clears it, and rejected edits are kept until the user discards them', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))

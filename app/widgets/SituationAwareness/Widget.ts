@@ -144,8 +144,8 @@ export default class Widget extends IncidentWidget {
   }
 
   /**
-   * Updates a feature from the service, and returns false if someone else has deleted it. If the service doesn't
-   * respond, the old values are used, because they are compared with the stored ones before an edit is saved.
+   * Updates a feature from the service. Returns false if someone else has deleted it. If the service doesn't respond,
+   * the old values are used. That's safe, because they are compared with the stored ones before an edit is saved.
    */
   private readAnew(feature: Graphic, layer: FeatureLayer): Promise<boolean> {
     const read = async () => {

@@ -91,7 +91,7 @@ it('waits for the confirmation, and covers the whole layout until then', async (
   expect(cookie.get(key)).toBeUndefined()
   const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = widget.domNode
   expect([offsetLeft, offsetTop, offsetWidth, offsetHeight]).toEqual([0, 0, 600, 400])
-  // It has to be above the header, even while the header is active.
+  // The page has to be above the header, even while the header is active.
   expect(Number(getComputedStyle(widget.domNode).zIndex)).toBeGreaterThan(101)
   expect(widget.domNode.contains(document.activeElement)).toBe(true)
 })

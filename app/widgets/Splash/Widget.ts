@@ -90,7 +90,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.domNode.inert = false
     this.envelopeNode.style.opacity = ''
     this.resize()
-    // In the builder, leave the rest of the page usable, because the author may be editing next to it.
+    // In the builder, the page isn't modal, because the author may be working next to it.
     if (this.isInBuilder) return
     const leave = () => !this._requireConfirm && this.onOkClick()
     this.#opened = this.own(openModal(this.envelopeNode, leave, 'greeting'))

@@ -29,7 +29,7 @@ const confirmation = {
     this.write('false')
   },
 
-  /** Shows the page again, even if it was confirmed before. */
+  /** Makes the page appear again, even if it was confirmed before. */
   renew(): void {
     this.write('true')
   },

@@ -115,7 +115,7 @@ test('a layer keeps the user’s settings when another one is added', async () =
   expect(buses.connected).toBe(false)
 })
 
-test('an area limits a stream while it is selected', async () => {
+test("a stream is limited to the map's extent or a drawn area only while that option is selected", async () => {
   const { map, buses, control } = await open([all('buses')])
   await choose(nls.useSpatialFilter)
   expect(buses.getGeometryDefinition()).toBeNull()

@@ -3,7 +3,7 @@ import type { FilterObject } from 'kesto/filter/FilterObject'
 
 /** A filter that users can select for a layer. */
 export interface FilterEntry extends Record<string, unknown> {
-  /** Whether the filter comes from the layer's settings in the web map, which are kept in `definitionExpression`. */
+  /** Whether this is the layer's own filter from the web map. `definitionExpression` then contains its SQL. */
   inherited: boolean
   definitionExpression: string
   /** HTML, which is sanitized. */

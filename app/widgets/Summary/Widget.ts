@@ -164,7 +164,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const info = model.findStored({ id, title, url })
     const layer = info?.layerObject as FeatureLayer | undefined
     if (layer?.narrow) this._setLayer(layer)
-    // If the layer was on the map before, its service isn't the problem: it was removed.
+    // If the layer was on the map before, it was removed. Its service isn't the problem.
     else if (info === null && !this.summaryLayer.id)
       this.tell(`${kestoNls.layerChooserFromMap.failed} ${title || id}`)
     else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)

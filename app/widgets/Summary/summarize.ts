@@ -49,6 +49,6 @@ export function counterText(value: number | null, places: number): string {
       .replace(/\u2212/g, '-')
       .replace(/[\u200e\u200f\u061c]/g, ''),
   )
-  // Without its first digits, a number would look like another one.
+  // If no format fits, show a dash: without its first digits, a number would look like another one.
   return texts.find(({ length }) => length <= places) ?? '-'
 }

@@ -12,7 +12,7 @@ export default class ResultLayers {
   constructor(
     private map: CorvaneMap,
     private serviceUrl: string,
-    /** Is told whether reports are missing on the map. The layers try again by themselves. */
+    /** Called with whether reports are missing on the map. The layers try again by themselves. */
     private tell: (isIncomplete: boolean) => void,
   ) {}
 

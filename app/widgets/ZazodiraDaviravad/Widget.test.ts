@@ -114,7 +114,7 @@ test('if the view crosses the date line, reports on both sides are counted', asy
   expect(sides.sort()).toEqual([-1, 1])
 })
 
-test('without configured fields, it counts by the service’s own, and without a layer, users can’t select areas', async () => {
+test('without configured fields, the dashboard uses the service’s own, and without a layer, users can’t select areas', async () => {
   await open({ dashboardFieldNames: undefined, selectUrl: '' })
   await expect.element(title()).toHaveTextContent(/severity/i)
   await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))

@@ -93,7 +93,7 @@ export default class ChartSetting extends SettingForm<
     return super.getConfig()
   }
 
-  /** The preview uses sample values, because the real ones depend on the location. */
+  /** Redraws the preview. It has sample values, because the real ones depend on the location. */
   _updatePreview(): void {
     const texts = {
       sectionTitle: this.sectionTitle.value,

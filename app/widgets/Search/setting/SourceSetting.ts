@@ -44,7 +44,7 @@ export function formOf({ url, name, tips, rows = '', boxes = '' }: Parts): strin
     </div>`
 }
 
-/** Edits one search source. Its URL is set in a dialog, and the service's description determines the other settings. */
+/** Edits one search source. Its URL is set in a dialog. The other settings depend on the service's description. */
 export default abstract class SourceSetting<Source extends ConfiguredSource> extends BaseWidgetSetting<
   typeof texts
 > {

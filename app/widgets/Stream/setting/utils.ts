@@ -12,7 +12,7 @@ export function getStreamLayers(map: CorvaneMap): StreamLayer[] {
     .reverse()
 }
 
-/** Finds the layers that the entries belong to. If a layer's service doesn't respond, the result is null. */
+/** Finds each entry's layer. Null means that its service doesn't respond, and undefined that it isn't on the map. */
 export function findStreamLayers(map: CorvaneMap, entries: StreamLayerEntry[]) {
   const stored = entries.map(({ layerId: id, title, url }) => ({ id, title, url }))
   return findLayersOnMap(stored, getStreamLayers(map), ({ id, title, url }) => ({ id, title, url }), map)

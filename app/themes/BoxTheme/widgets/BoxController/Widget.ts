@@ -142,7 +142,7 @@ export default class Widget extends StripController {
     return this.position.bottom !== undefined
   }
 
-  /** Sets classes for the theme's style sheet. If that looked for the box itself, every page change would be slower. */
+  /** Sets classes for the theme's style sheet. If that looked for the box itself, every DOM change would be slower. */
   private markPage(): void {
     const { classList } = document.documentElement
     classList.toggle('box-at-bottom', this.isAtBottom)

@@ -1,4 +1,6 @@
-/** Buttons that fold the dock, and the tools that are always visible. The icons of all others are added below. */
+/**
+ * Buttons that fold the dock, and the tools that are always visible. The icons of all other tools are added after them.
+ */
 export default `
 <div>
   <div class="dart-controller-buttons">

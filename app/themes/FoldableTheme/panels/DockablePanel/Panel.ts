@@ -115,7 +115,7 @@ export default class DockablePanel extends DockedPanel {
 
   // Position
 
-  /** On a phone, panels at a side move to the bottom. In landscape, those at the top or bottom move to a side. */
+  /** On phones, side panels move to the bottom. In landscape, those at the top or bottom move to the trailing side. */
   private get edge(): Edge | '' {
     const { region, layout } = this
     const isUpright = layout.clientHeight > layout.clientWidth
@@ -149,7 +149,7 @@ export default class DockablePanel extends DockedPanel {
     return { left: 0, right: 0, top: this.map?.root.parentElement?.offsetTop ?? 0, bottom: 0 }
   }
 
-  /** Its configured width or height, as far as the page has room for it. */
+  /** The panel's configured width or height, limited by the size of the page. */
   private get size(): number {
     const { edge, position } = this
     const { clientWidth, clientHeight } = this.layout

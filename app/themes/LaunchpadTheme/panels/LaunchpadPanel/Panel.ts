@@ -11,7 +11,7 @@ export interface TilePosition extends Position {
   margin?: number
 }
 
-/** What an icon of the anchor bar opens. */
+/** The widget or group that an icon of the anchor bar opens. */
 export type PanelRecord = ConfigElement & { backgroundColor?: string }
 
 /** The heights of the header and the anchor bar with the space around them, in pixels. On phones, there is no space. */

@@ -43,7 +43,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     return `var(--launchpad-colour-${this.backgroundIndex % colours})`
   }
 
-  /** A group with only one widget opens that at once. */
+  /** False for a group with a single widget, which opens at once. */
   get isGroup(): boolean {
     return shownWidgets(this.config).length > 1
   }

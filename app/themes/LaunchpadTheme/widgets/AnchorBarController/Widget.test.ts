@@ -23,9 +23,12 @@ it.each([
   [1000, 3, false, { width: 204, places: 3, margin: 6 }],
   [400, 10, true, { width: 400, places: 8, margin: 8 }],
   [400, 5, true, { width: 400, places: 5, margin: 33 }],
-])('on a map %i pixels wide, the bar fits %i icons (phone: %s)', (width, icons, isPhone, fit) => {
-  expect(fitBar(width, icons, isPhone)).toEqual(fit)
-})
+])(
+  'on a map %i pixels wide, the bar shows as many of %i icons as fit (phone: %s)',
+  (width, icons, isPhone, fit) => {
+    expect(fitBar(width, icons, isPhone)).toEqual(fit)
+  },
+)
 
 const panel = {
   uri: 'themes/LaunchpadTheme/panels/LaunchpadPanel/Panel',

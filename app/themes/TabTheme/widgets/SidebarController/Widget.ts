@@ -250,7 +250,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     widget.setPosition(this._getOffPanelPosition(widget.id, this.widgetManager.getWidgetMarginBox(widget)))
   }
 
-  /** On the map beside the icon, as far as the map's height allows. */
+  /** Returns a position on the map beside the icon, as far as the map's height allows. */
   _getOffPanelPosition(id: string, { h }: { h: number }): Position {
     const map = document.getElementById(kestoConfig.mapId)!.getBoundingClientRect()
     const icon = this.minStateNode.children[this.tabs.indexOf(this.tabOf(id)!)]!.getBoundingClientRect()
@@ -354,7 +354,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     })
   }
 
-  /** The keyboard can't reach what the list covers, either. */
+  /** Opens or closes the list. While it's open, the keyboard can't reach what it covers. */
   private letListOut(isOut: boolean): void {
     this.moreTabOpened = this.maxStateNode.inert = this.doResizeNode.inert = isOut
   }
@@ -392,7 +392,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     return this.tabs.findIndex(({ config }) => !('flag' in config) && !isOffPanel(config))
   }
 
-  /** Another widget may have closed the panel to show something in its place. */
+  /** Folds the sidebar if it's empty. Another widget may have closed the panel to show something in its place. */
   private foldIfEmpty(): void {
     const isEmpty = this.windowState !== 'minimized' && !this.inside.openedId
     if (isEmpty && !this.destroyed) this.widgetManager.minimizeWidget(this)
