@@ -37,7 +37,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #stack!: ViewStack
   #run: ToolRun | null = null
   #runs = new Set<ToolRun>()
-  /** Whether the widget itself is asking the user to sign in. Meanwhile, it ignores the event for that. */
+  /** Whether the widget itself is asking the user to sign in. In the meantime, `onSignIn` does nothing. */
   #isAsking = false
   #asked: Promise<unknown> | undefined
 

@@ -10,7 +10,7 @@ export type MapLayer = Layer & { geometryType?: string; capabilities?: string; t
 export interface LayerResult {
   layerInfosObject: LayerInfos
   layerInfos: LayerInfo[]
-  /** The feature layers among them. */
+  /** The layer objects of the map's feature layers. */
   layerObjects: MapLayer[]
 }
 

@@ -57,18 +57,15 @@ test.each<[layer: object, isAdmin: boolean, capabilities: string | undefined]>([
   [{ url: 'https://a.b/ours/rest', capabilities: 'Query,Extract' }, true, 'Query,Extract'],
   [{ url: 'https://a.b/ours/rest' }, false, undefined],
   [{ url: 'https://a.b/theirs/rest' }, true, undefined],
-])(
-  'for layer %j and an administrator (%s), the capabilities become %s',
-  (layerObject, isAdmin, capabilities) => {
-    const layers = {
-      layerInfos: [{ id: 'a', layerObject, getSubLayers: () => [] }],
-      layerInfosObject: { getMapNotesLayerInfoArray: () => [] },
-    } as unknown as LayerResult
-    const rights = { getUser: () => ({ username: 'x', orgId: 'ours' }), isAdmin: () => isAdmin }
-    expect(toolValidate.extractAvailable(layers, rights)).toBe(!!capabilities)
-    expect((layerObject as { capabilities?: string }).capabilities).toBe(capabilities)
-  },
-)
+])('layer %j with isAdmin %s gets the capabilities %s', (layerObject, isAdmin, capabilities) => {
+  const layers = {
+    layerInfos: [{ id: 'a', layerObject, getSubLayers: () => [] }],
+    layerInfosObject: { getMapNotesLayerInfoArray: () => [] },
+  } as unknown as LayerResult
+  const rights = { getUser: () => ({ username: 'x', orgId: 'ours' }), isAdmin: () => isAdmin }
+  expect(toolValidate.extractAvailable(layers, rights)).toBe(!!capabilities)
+  expect((layerObject as { capabilities?: string }).capabilities).toBe(capabilities)
+})
 
 test('a stored configuration gets new options, and keeps the old ones', () => {
   const old = { analysisTools: [{ name: 'MergeLayers', toolLabel: 'Join', allowToExport: true }] }

@@ -13,11 +13,11 @@ export interface FieldRecord extends FieldInfo {
 export interface LayerEntry {
   name: string
   id: string
-  /** Whether it has a tab when the widget opens. */
+  /** Whether the layer has a tab when the widget opens. */
   show: boolean
   layer: {
     url?: string
-    /** In the order of the columns. If missing, the layer's own fields are shown. */
+    /** The columns, in order. If missing, the layer's own fields are shown. */
     fields?: FieldRecord[]
   }
 }

@@ -29,7 +29,7 @@ export interface LayerPage {
 interface RelationPage {
   paneId: string
   node: HTMLElement
-  /** The IDs of the records that these are related to. */
+  /** The IDs of the records whose related records are shown. */
   oids: RowId[]
   originalInfoId: string
 }

@@ -142,7 +142,7 @@ test('shows the configured tabs, and opens one that can be closed whenever anoth
   expect(tool(nls.filterByExtent).disabled).toBe(true)
 })
 
-test('closing a table from the widget pool closes the widget, and layers that are sent then are ignored', async () => {
+test('closing a table from the widget pool closes the widget, which then ignores layers that are sent to it', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const made = await open('monuments', {}, { isOnScreen: false })
   await expect.poll(() => rows().length).toBeGreaterThan(3)
@@ -340,7 +340,7 @@ test.each<[string, StoredEntry, string[]]>([
     [],
   ],
   ['this layer, and say no more', { id: 'monuments-2', show: true }, ['Without sorting']],
-])('the right tabs are shown for settings that were made for %s', async (_, entry, expected) => {
+])('stored settings apply only to the layer that they were made for: %s', async (_, entry, expected) => {
   await open('monuments', { layerInfos: [entry], initiallyExpand: true })
   await vi.waitUntil(() => widget!.pages)
   await expect.poll(tabs).toEqual(expected)

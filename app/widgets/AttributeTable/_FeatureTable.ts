@@ -133,7 +133,7 @@ export default class FeatureTable extends RecordsTable {
     return `${conditionOf(this.layer!)} ${JSON.stringify(this.extent?.toJson())}`
   }
 
-  /** Reads the records again when the map shows others, no matter which tool has filtered the layer. */
+  /** Reads the records again when the map shows different ones, no matter which tool has filtered the layer. */
   #follow(layer: PagedLayer): void {
     this.#condition = this.condition
     this.#isStale = false

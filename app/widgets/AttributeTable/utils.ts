@@ -177,7 +177,7 @@ const utils = {
     }
   },
 
-  /** Sorts items like another list. Those that aren't in that list come last. Removes the others from `items`. */
+  /** Returns the items in the order of another list, followed by those that it lacks. Only these stay in `items`. */
   syncOrderWith<T extends object>(items: T[], orderList: object[] | null | undefined, key: string): T[] {
     if (!Array.isArray(orderList) || !key) return items
     const valueIn = (entry: object) => (entry as Record<string, unknown>)[key]

@@ -64,7 +64,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  /** If the portal doesn't respond, all other basemaps are still available. */
+  /** The portal's key for Bing basemaps. If the portal doesn't respond, the other basemaps are still available. */
   private async findBingKey(portalUrl: string): Promise<string | undefined> {
     try {
       const self = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl))

@@ -182,7 +182,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       (this.#isByFeature && featureLayersOf(map).find(({ layer }) => layer === known)) || null
   }
 
-  /** Shows an error if the layer that features are selected by is missing, but not if it is still loading. */
+  /** Shows an error if the layer from `selectByLayer` isn't on the map, but not if it is still loading. */
   #askForLayer(): void {
     const { config, map } = this
     if (!this.#isByFeature || layersFor([config.selectByLayer ?? {}], map)[0] !== undefined) return
@@ -238,7 +238,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     return []
   }
 
-  /** Selects the clicked feature in the layer that others are selected by. */
+  /**
+   * Selects the clicked feature in `selectByLayer`. Its shape or value then selects features in the editable layers.
+   */
   async _selectSearchLayer(shape: Partial<Query>): Promise<Graphic | undefined> {
     const { selectByLayer, config } = this
     if (!selectByLayer) throw new Error(this.#layerNotFound)

@@ -8,7 +8,7 @@ import type CorvaneMap from 'corvane/map'
 import Query from 'corvane/tasks/query'
 import { readNumber } from 'toolkit/numbers'
 
-/** Features this close to a point or line count as touched. The pixels apply to shapes that were drawn by hand. */
+/** Features this close to a point or line count as touched. For shapes drawn by hand, the larger distance applies. */
 const tolerance = { metres: 10, pixels: 6 }
 
 /** A query for features that touch a shape. Pass the map if the shape was drawn by hand. */

@@ -157,7 +157,7 @@ it('bookmarks that were added and deleted on two pages of the same browser stay 
   expect(names(one)).toEqual(['Park', 'Park(1)', 'Pool'])
 })
 
-it('if the browser’s storage is full, it keeps the stored bookmarks, and asks before it closes the page', () => {
+it('if the browser’s storage is full, stored bookmarks are kept, and the browser asks before the page closes', () => {
   freshPage()
   const widget = place(nowhere, { bookmarks2D: [] })
   const add = (name: string) => {

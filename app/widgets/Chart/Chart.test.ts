@@ -142,7 +142,7 @@ test.each<[Partial<ChartTask>, unknown[]]>([
   ],
   [{ mode: 'field', valueFields: ['COUNT'], operation: 'min' }, [['COUNT', 1, 4]]],
   [{ mode: 'field', valueFields: ['COUNT'], operation: 'average' }, [['COUNT', 4.67, 4]]],
-])('%j gives the right items', (task, items) => {
+])('the configuration %j results in the expected chart items', (task, items) => {
   expect(itemsIn(task)).toEqual(items)
 })
 

@@ -23,7 +23,7 @@ export default abstract class Readout extends SystemChoice {
   }
 
   override _adjustCoordinateInfoUI(): void {
-    // The texts of another system have another length.
+    // Release the reserved width, because the texts of another system have another length.
     delete this.coordinateInfo.dataset['widest']
   }
 

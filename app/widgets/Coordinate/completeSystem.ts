@@ -3,7 +3,7 @@ import type { OutputSystem } from './OutputSystem'
 
 export type GivenSystem = Pick<OutputSystem, 'wkid'> & Partial<OutputSystem>
 
-/** Completes a system with what follows from its ID and its output unit. By default, this is the system's own unit. */
+/** Adds the properties that follow from a system's ID and output unit. The default unit is the system's own. */
 export default function completeSystem(given: GivenSystem, mapWkid: number): OutputSystem {
   const wkid = srUtils.standardizeWkid(given.wkid)
   const defaultUnit = srUtils.getCSUnit(wkid) ?? ''

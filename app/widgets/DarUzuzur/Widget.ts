@@ -32,7 +32,7 @@ import type texts from './nls/strings.json'
 import showState from './showState'
 
 interface BadRecord {
-  /** The heading is row 1. */
+  /** The row's number in the file. The heading is row 1. */
   row: number
   issue: Issue
   latitude: string

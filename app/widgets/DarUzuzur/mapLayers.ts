@@ -16,7 +16,7 @@ export interface LayerItem {
   label: string
   url: string
   children: FieldItem[]
-  /** Both are set once the layer's service has described it. */
+  /** This and `visible` are missing until the layer's service has described it. */
   geometryType?: string
   visible?: boolean
 }

@@ -44,11 +44,11 @@ const template = `
 /** The form to describe an error. It is in a pop-up at the error's location. */
 export default class InfoWindowContent extends Control<{ 'report-submit': [ReviewerAttributes]; left: [] }> {
   reviewerAttributes = new ReviewerAttributes()
-  /** The report is being sent. If that fails, the form is needed again. */
+  /** Whether the report is being sent. If that fails, the form is needed again. */
   isSent = false
-  /** A failed attempt may have reached the service anyway. */
+  /** Whether an attempt to send the report has failed. It may have reached the service anyway. */
   isUnsure = false
-  /** The author has signed out. The report is kept for them, and no one else gets to see it. */
+  /** Whether the author has signed out. The report is kept for them, and no one else gets to see it. */
   isLeft = false
   onReportSubmit = this.hook<[record: ReviewerAttributes]>('report-submit')
 

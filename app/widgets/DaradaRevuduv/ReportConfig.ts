@@ -3,9 +3,9 @@ export type ReportedBy = 'logon' | 'default' | 'user'
 
 /** A layer of the web map for which users can report errors. */
 export interface ReportLayer {
-  /** Its title in the web map. */
+  /** The layer's title in the web map. */
   label: string
-  /** Its ID there. */
+  /** The layer's ID in the web map. */
   id: string
   /** The layer's name in the list and in reports. */
   alias: string

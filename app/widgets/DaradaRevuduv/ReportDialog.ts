@@ -89,7 +89,7 @@ export default abstract class ReportDialog extends Control<Events> {
   /** Takes the map's clicks if a layer is selected. Tools that were activated after `time` have priority. */
   abstract arm(time?: number): void
   abstract disarm(): void
-  /** Updates the dialog for the selected layer. Undefined if none is selected, or if the map lacks it. */
+  /** Updates the dialog after a selection. `layer` is undefined if none is selected, or if the map lacks it. */
   protected abstract showLayer(layer: ReportLayer | undefined): void
 
   protected get layer(): OfferedLayer | undefined {

@@ -64,7 +64,7 @@ test('a tap shows the people of its district with their photos, and the route to
   await expect.element(page.getByText(/Finish at Old City Hall/)).toBeVisible()
 })
 
-test('searching for an address shows its district, and typing another one hides that', async () => {
+test('searching for an address shows its district, which disappears when the user types another address', async () => {
   const widget = await open()
   const { inputNode } = widget.finder!.searchBox!.search
   await userEvent.fill(inputNode, '1302 S Street, Lincoln')

@@ -4,7 +4,7 @@ import type { WebMapDetails } from 'kesto/places/layerDetails'
 export default interface DistrictLookupConfig extends Record<string, unknown> {
   /** The layer with the districts. */
   precinctLayerInfo?: DistrictLayerInfo
-  /** The layer with the points that belong to them. */
+  /** The layer with the points that belong to the districts. */
   pollingPlaceLayerInfo?: DistrictLayerInfo & { relationShipId: number }
   /** The URL of a route layer. */
   routeService?: string

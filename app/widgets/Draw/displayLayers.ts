@@ -5,7 +5,7 @@ import TextSymbol from 'corvane/symbols/TextSymbol'
 
 export const objectIdName = 'OBJECTID'
 
-/** From bottom to top. */
+/** The layers for drawings, from bottom to top. */
 const kinds = [
   { name: 'areas', geometryType: 'corvaneGeometryPolygon' },
   { name: 'lines', geometryType: 'corvaneGeometryPolyline' },

@@ -26,7 +26,7 @@ export default function layersToEdit(
   })
 }
 
-/** From the top of the map to the bottom. */
+/** Entries for all feature layers that come from a service, from the top of the map to the bottom. */
 function allLayers(map: CorvaneMap, layerInfos: LayerInfos): LayerEntry[] {
   return [...map.graphicsLayerIds].reverse().flatMap((id) => {
     const layer = map.getLayer(id) as Partial<FeatureLayer> | undefined

@@ -31,7 +31,7 @@ export interface PopupSetting {
   enablePopup: boolean
   /** Can contain `${FIELD}` placeholders. */
   title: string
-  /** In this order. If empty, all fields are shown. */
+  /** The fields to show, in this order. If empty, all fields are shown. */
   fields: ShownField[]
 }
 

@@ -11,7 +11,7 @@ export interface Answer {
   messages: GPMessage[]
 }
 
-/** Milliseconds to wait for the service to cancel a job, before the run ends without it. */
+/** Milliseconds to wait for the service to accept a job that is being canceled, before the run ends without it. */
 const patience = 2000
 
 /** One run of the task, from collecting its values to its results. It can be canceled at any time. */

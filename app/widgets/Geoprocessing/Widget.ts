@@ -221,7 +221,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#infoNode.scrollTop = this.#infoNode.scrollHeight
   }
 
-  /** The text, if there is one, stays until the next run. */
+  /** Hides the progress, and allows another run. The text, if there is one, stays until then. */
   #endWork(text = '', isFailure = false): void {
     const hadFocus = this.#infoNode.contains(document.activeElement)
     this.loading.hide()

@@ -4,7 +4,7 @@ import freshPage, { makeMapElement } from 'kesto/testPage'
 import { expect, test } from 'vitest'
 import openWidget from '../openWidget.fixture'
 
-test('returns a map that is moving away, and is marked as home only if the map stays there', async () => {
+test('the button returns a map that is still moving, and is marked as home only if the map stays there', async () => {
   const box = makeMapElement()
   freshPage().append(box)
   const map = new CorvaneMap(box, { center: [10, 50], zoom: 5, lods: webMercatorTiles(0, 18).lods })

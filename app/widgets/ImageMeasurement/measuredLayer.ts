@@ -2,7 +2,7 @@ import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
 import findStoredLayers from 'kesto/findStoredLayers'
 
-/** What is stored about the layer. */
+/** The layer, as stored in the configuration. */
 export interface MeasuredLayer {
   layerTitle?: string
   layerId?: string

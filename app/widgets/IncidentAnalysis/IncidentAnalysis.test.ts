@@ -149,7 +149,7 @@ test('on a map in another projection, a filtered layer is queried with the buffe
   const summary: TabConfig = {
     type: 'summary',
     layers: 'Cities',
-    // The layer may have had polygons, not points, when the area was configured.
+    // The layer may have had polygons, not points, when the author selected the total area.
     advConfig: { fields: (['count', 'area'] as const).map((type) => ({ type, expression: 'OBJECTID' })) },
   }
   const near: TabConfig = { type: 'proximity', layers: 'Cities', label: 'Around' }

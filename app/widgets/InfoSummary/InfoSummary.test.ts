@@ -260,7 +260,7 @@ test('shows which layer is missing, and which stream layer has lost its service'
   expect([shown(), buses.visible]).toEqual([0, false])
 })
 
-test('on another map, it counts the same layers and shows which are missing', async () => {
+test('on another map, the panel counts the same layers and shows which are missing', async () => {
   const map = await openWebMap('control-room')
   const server = `${services}/server/rest/services`
   const of = (id: string, layer: string, url: string) => ({ id, layer, label: layer, url, symbolData: {} })

@@ -34,7 +34,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   static override defaults = defaults
 
   declare config: InfoSummaryConfig
-  /** In the order of the configuration. */
+  /** The layers in the panel, in the order of the configuration. */
   layerList: Entry[] = []
   layerVisibilityManager: LayerVisibilityManager | null = null
   themeColorManager: ThemeColorManager | null = null

@@ -169,7 +169,7 @@ export default class LayerListView extends Control {
     void menu.openDropMenu()
   }
 
-  /** Also cancels a menu that hasn't opened yet. */
+  /** Closes the open menu, or cancels one that hasn't opened yet. */
   _hideCurrentPopupMenu(): void {
     this.currentPopupMenu?.closeDropMenu()
     this.currentPopupMenu = null

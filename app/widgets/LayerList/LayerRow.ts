@@ -80,7 +80,7 @@ export default class LayerRow extends Control {
   /** Shows why the layer can't be drawn, until it can. */
   private followDrawing(sentence: string): void {
     const { layerObject, originOperLayer } = this.layerInfo
-    // If layers are drawn in one image, the service's row shows the error. Some groups are only descriptions.
+    // If layers share an image, only the service's row shows the error. Some groups have no object that fires events.
     if (isPlaceholder(layerObject) || originOperLayer.wms || !('on' in layerObject)) return
     const show = () => {
       const { drawingError, isIncomplete, visible } = layerObject

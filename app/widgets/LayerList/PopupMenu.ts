@@ -41,7 +41,7 @@ export default class PopupMenu extends DropMenu {
     this.domNode.hidden = !offersMenu(_config) || !isLeft
   }
 
-  /** The list handles the click. */
+  /** Does nothing, because the list handles the click. */
   override _onBtnClick(): void {}
 
   /** The menu stays open while the user turns layers on and off. */

@@ -50,7 +50,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private marks = new GraphicsLayer()
   private geometryService: GeometryService | null = null
   private isOpen = false
-  /** Whether a search is pending. If the widget is closed before it ends, it is repeated when the widget opens. */
+  /** Whether a search is pending. If the widget closes in the meantime, it searches again when it reopens. */
   private isWaiting = false
   private unit!: NearMeUnit
   private slider = this.attached<HTMLInputElement>('horizantalSliderContainer')
@@ -198,7 +198,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.itemList?.clearResultPanel()
   }
 
-  /** Searches around the place, unless it is called again within the delay in milliseconds. */
+  /** Searches around the place after `delay` milliseconds, unless it is called again before that. */
   private search(delay = 0): void {
     const place = this.finder!.place!
     if (!(place.geometry instanceof Point) || !this.itemList!.hasValidLayers()) return

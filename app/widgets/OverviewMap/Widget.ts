@@ -19,7 +19,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   declare config: Config
   overviewControl: OverviewMap | null = null
-  /** Preserved while the widget is closed, and when the overview is recreated. */
+  /** Whether the overview is expanded. Preserved while the widget is closed, and when the overview is recreated. */
   _showExpanded = false
   _handles: Handle[] = []
 

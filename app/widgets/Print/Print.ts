@@ -248,7 +248,9 @@ export default class Print extends Control {
     return this.#options.map.attribution?.domNode.textContent ?? ''
   }
 
-  /** Excludes layers that the web map's legend excludes, and those whose symbols vary with the data. */
+  /**
+   * Excludes layers that the web map's legend excludes, graphics layers, and those whose symbols vary with the data.
+   */
   _excludeInvalidLegend(layers: PrintedLayer[]): PrintedLayer[] {
     const { printTask, layerInfosObj: model } = this
     if (!printTask.allLayerslegend || !model) return layers

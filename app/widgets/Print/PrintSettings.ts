@@ -49,7 +49,7 @@ export default class PrintSettings extends Control {
     this.dpi = box('dpi', nls.dpi, 96)
     this.listen(this.#form, 'submit', (event) => event.preventDefault())
     this.listen(this.#form, 'change', () => this.followChoice())
-    // Typing a scale also selects it.
+    // Typing a scale also selects the option to use it.
     this.listen(this.forcedScale.inputNode, 'input', () => this.force())
     this.listen(this.attached('currentButton'), 'click', () => this.getCurrentMapScale())
   }

@@ -138,7 +138,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     const missing = missingIn(task)
     if (!missing) return task
     if (tells) {
-      // The focus returns there when the message is closed.
+      // The focus returns to this field when the message is closed.
       this.placeOf(missing).focus()
       new Message({ text: this.nls[missing] })
     }

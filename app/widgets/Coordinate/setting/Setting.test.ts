@@ -121,7 +121,7 @@ it.each([
   ['2263', 'METER', 0.3048006096012192],
   // The unit of its geographic system is grads.
   ['27572', 'DECIMAL_DEGREES', 0.9],
-])('system %s is converted to %s', async (wkid, unit, rate) => {
+])('system %s has the right conversion factor for the unit %s', async (wkid, unit, rate) => {
   open()
   await edit()
   type(boxes()[0]!, wkid)

@@ -25,7 +25,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   declare defaults: typeof defaults
   protected override needsMap = true
   private layers: LayerItem[] = []
-  /** By layer ID. Includes the fields of layers that aren't selected. */
+  /** The selected fields by layer ID, including those of layers that aren't selected. */
   private selectedFields = new Map<string, EnrichLayer['fields']>()
   /** Stored settings of layers that the map doesn't have. They aren't saved again. */
   private gone: EnrichLayer[] = []

@@ -92,20 +92,24 @@ it.each([
   ['locatorUrl', route],
   ['trafficLayerUrl', route],
   ['travelModesUrl', `${server}/Nowhere/GPServer`],
-] as const)('doesn’t accept the %s "%s", not even while that is being checked', async (name, url) => {
-  const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
-  await isKnown(page)
-  await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  page[name].value = url
-  const says = () => [...document.querySelectorAll('[role*="dialog"]')].map((node) => node.textContent).join()
-  expect(page.getConfig()).toBe(false)
-  await vi.waitUntil(() => page[name].getStatus() === 'invalid')
-  expect(page.getConfig()).toBe(false)
-  expect(says()).toContain('Please set parameters correctly !')
-  expect(says()).toContain(texts[name])
-  for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
-})
+] as const)(
+  'doesn’t accept the %s "%s", neither while it is being checked nor afterward',
+  async (name, url) => {
+    const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
+    await isKnown(page)
+    await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    page[name].value = url
+    const says = () =>
+      [...document.querySelectorAll('[role*="dialog"]')].map((node) => node.textContent).join()
+    expect(page.getConfig()).toBe(false)
+    await vi.waitUntil(() => page[name].getStatus() === 'invalid')
+    expect(page.getConfig()).toBe(false)
+    expect(says()).toContain('Please set parameters correctly !')
+    expect(says()).toContain(texts[name])
+    for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
+  },
+)
 
 it('finds the route layer of a service', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})

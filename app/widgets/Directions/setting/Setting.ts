@@ -81,7 +81,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   protected override onFilled(): void {
     const { config, nls } = this
     if (!config.routeOptions?.directionsLengthUnits) {
-      // Clear the list, because it always shows an option.
+      // Clear the list first. It shows its first option by default, and `propose` only fills empty fields.
       this.directionsLengthUnits.value = ''
       this.propose(this.directionsLengthUnits, this.#usualUnit)
     }

@@ -79,7 +79,7 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
     const form = formOf(file, fields)
     const answer = await request<GenerateAnswer>({ url, form, timeout: uploadTime, signal }).catch(
       (error) => {
-        // The portal's own message about the file is more useful than a general one with its URL.
+        // The portal's own message about the file is more useful than a general one with the portal's URL.
         const isSaid = error instanceof ServiceError && (error.httpCode ?? 200) < 400
         throw isSaid ? error : new Error(this.nls.generateShapefileError + url)
       },

@@ -104,7 +104,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     this.listen(this.refreshInterval.inputNode, 'input', () => this._updateOK())
   }
 
-  /** Loads the map's layers, which the lines offer. */
+  /** Loads the map's layers, so that each line can offer them. */
   protected override complete(config: InfoSummaryConfig) {
     return async (): Promise<InfoSummaryConfig> => {
       const { map, nls } = this

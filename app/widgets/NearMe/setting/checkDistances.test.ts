@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import checkDistances from './checkDistances'
 
-/** Simulates typing a text. */
+/** Returns the content of a box with this text. */
 const entered = (text: string) => ({
   value: Number.isFinite(Number.parseFloat(text)) ? Number(text) : undefined,
   isEmpty: !text,

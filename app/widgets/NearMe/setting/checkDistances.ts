@@ -1,6 +1,8 @@
 import type texts from './nls/strings.json'
 
-/** The content of a box. If the value is undefined, the box is either empty or has no valid number. */
+/**
+ * The content of a box. If it isn't a valid number, `value` is undefined, and `isEmpty` says whether the box is empty.
+ */
 export interface Entered {
   value: number | undefined
   isEmpty: boolean
