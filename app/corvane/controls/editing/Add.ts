@@ -1,6 +1,6 @@
 import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
 
-/** Features were added. */
+/** The undo step for added features. */
 export default class Add extends FeatureOperation {
   override readonly declaredClass = 'corvane.controls.editing.Add'
 

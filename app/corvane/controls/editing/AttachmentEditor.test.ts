@@ -57,7 +57,7 @@ it('adds files, shows them with links, and deletes them', async () => {
   expect(await (await fetch(link.href)).text()).toBe('A lamp.')
   press('Delete pole.txt')
   await expect.poll(names).toEqual(['a__lamp.txt'])
-  // The second click of a double click.
+  // The second click of a double click must not delete the next file.
   list()
     .querySelector('button')!
     .dispatchEvent(new MouseEvent('click', { detail: 2 }))
@@ -67,10 +67,10 @@ it('adds files, shows them with links, and deletes them', async () => {
   await layer.applyEdits(null, null, [feature])
 })
 
-it('says what failed, and does it again', async () => {
+it("says why a file couldn't be added or deleted, and retries", async () => {
   const layer = await open()
   const feature = await addRequest(layer)
-  // As long as the next one, but it says something else.
+  // Same name and size as the next file, but different content.
   const older = new FormData()
   older.append('attachment', new File(['A post.'], 'lamp.txt', { type: 'text/plain' }))
   await layer.addAttachment(feature.attributes['OBJECTID'] as number, older)
@@ -100,7 +100,7 @@ it('says what failed, and does it again', async () => {
   await layer.applyEdits(null, null, [feature])
 })
 
-it('fills no list with the files of another feature', async () => {
+it("ignores a late response with another feature's files", async () => {
   const layer = await open()
   const info = { id: 1, name: 'old.txt', url: 'https://x.example/1', objectId: 1 }
   const answers: ((infos: (typeof info)[]) => void)[] = []
@@ -113,14 +113,14 @@ it('fills no list with the files of another feature', async () => {
   await expect.poll(names).toEqual(['<b>new</b>'])
 })
 
-it('keeps a file for a feature that is only drawn, and sends it once that is stored', async () => {
+it('keeps a file for a new feature, and uploads it once the feature is saved', async () => {
   const layer = await open('NewRequests')
   const drawn = new Graphic(new Point(20, -70, 4326))
   new GraphicsLayer().add(drawn)
   editor.showAttachments(drawn, layer)
   choose('lamp.txt')
   expect(waiting()).toContain('lamp.txt will be uploaded with the new feature')
-  // What is sent is the copy: the file itself may be gone by then.
+  // The copy is uploaded, because the original file may be gone by then.
   const { file } = editor.files[0]!
   await expect.poll(() => editor.files[0]!.file).not.toBe(file)
   const copy = editor.files[0]!.file
@@ -130,9 +130,9 @@ it('keeps a file for a feature that is only drawn, and sends it once that is sto
   editor._chainAttachment(objectId, layer)
   await expect.poll(waiting).toBeUndefined()
   expect(await layer.queryAttachmentInfos(objectId)).toMatchObject([{ name: 'lamp.txt', size: 7 }])
-  // Of the copy itself, Safari would send nothing.
+  // Safari would send the stored copy as an empty file.
   expect((add.mock.calls[0]![1] as FormData).get('attachment')).not.toBe(copy)
-  // Who may only add sees the files, and can't delete them.
+  // Users who may only add features see the files, but can't delete them.
   editor.showAttachments(feature, layer)
   await expect.poll(names).toEqual(['lamp.txt'])
   expect(list().querySelector('button')).toBeNull()

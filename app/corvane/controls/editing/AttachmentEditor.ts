@@ -24,7 +24,7 @@ const template = `
   </form>
 </div>`
 
-/** The files of one feature, with what its layer lets the user do with them. */
+/** Lists the attachments of one feature, and lets users add and delete files if the layer allows it. */
 export default class AttachmentEditor extends Control {
   #list = this.attached('_attachmentList')
   #form = this.attached('_uploadForm')
@@ -41,19 +41,19 @@ export default class AttachmentEditor extends Control {
     this.own(
       news.on('sent', ({ place, info, file }) => {
         if (!isSamePlace(place, this.#place)) return
-        // The list that is on its way may be older.
+        // A list that is still loading may not include the new file.
         if (this.#list.ariaBusy) this.#read(place)
         else this.#showEntries([...this.#entries, this.#entryOf(info, file)])
       }),
     )
-    // A pressed button that is gone leaves the keyboard nowhere.
+    // Without this, the focus gets lost when a button that was pressed from the keyboard disappears.
     this.listen(this.domNode, 'click', ({ detail }) => {
       if (!detail && document.activeElement === document.body) this.#field.focus()
     })
     this.#showEntries([])
   }
 
-  /** A feature that isn't stored yet comes with the layer that it is meant for. */
+  /** For a feature that isn't saved yet, pass the layer that it will be added to. */
   showAttachments(feature?: Graphic | null, featureLayer?: FeatureLayer | null): void {
     this.#feature = feature ?? null
     this.#place = undefined
@@ -77,19 +77,19 @@ export default class AttachmentEditor extends Control {
     this.#read(this.#place)
   }
 
-  /** Sends what was chosen for a feature before it was stored. */
+  /** Uploads the files that were selected before the feature was saved. */
   _chainAttachment(objectId: number, layer: FeatureLayer): void {
     const place = { layer, objectId }
     for (const file of this.takeFiles()) new Upload(file, place)
     this.#transfers.show(null, place)
   }
 
-  /** What was chosen for a feature that isn't stored yet; who takes it has to send it. */
+  /** Returns the files for a feature that isn't saved yet, and forgets them: the caller has to upload them. */
   takeFiles(): KeptFile[] {
     return this.#transfers.takeWaiting()
   }
 
-  /** The same, which stays here. */
+  /** Like `takeFiles`, but keeps the files here. */
   get files(): KeptFile[] {
     return this.#transfers.waiting
   }
@@ -104,7 +104,7 @@ export default class AttachmentEditor extends Control {
 
   #choose(): void {
     const file = this.#field.files?.[0]
-    // The same file can be chosen again.
+    // Lets the user select the same file again.
     this.#field.value = ''
     if (file && this.#feature) this.#transfers.add(file, this.#feature)
   }
@@ -132,7 +132,7 @@ export default class AttachmentEditor extends Control {
     entry.inert = true
     try {
       const [result] = await place.layer.deleteAttachments(place.objectId, [info.id])
-      // What somebody else has deleted is gone as well.
+      // A file that someone else has already deleted isn't an error.
       if (!result?.success && (await isThere(place, info))) throw result?.error ?? {}
       if (entry.isConnected) this.#showEntries(this.#entries.filter((one) => one !== entry))
     } catch (error) {
@@ -147,7 +147,7 @@ async function isThere({ layer, objectId }: Place, { id }: AttachmentInfo): Prom
   return (await layer.queryAttachmentInfos(objectId)).some((info) => info.id === id)
 }
 
-/** Who may only add can't delete either; who may not change this feature only reads. */
+/** Users who may only add features can't delete files. Those who may not change this feature can only view them. */
 function modeOf(
   { canCreate, canUpdate }: { canCreate: boolean; canUpdate: boolean },
   canUpdateFeature: boolean,

@@ -1,6 +1,6 @@
 import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
 
-/** Features were cut: each kept one piece, the other pieces were added. */
+/** The undo step for a cut: each feature kept one piece, and the other pieces were added. */
 export default class Cut extends FeatureOperation {
   override readonly declaredClass = 'corvane.controls.editing.Cut'
 

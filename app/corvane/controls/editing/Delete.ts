@@ -1,6 +1,6 @@
 import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
 
-/** Features were deleted. */
+/** The undo step for deleted features. */
 export default class Delete extends FeatureOperation {
   override readonly declaredClass = 'corvane.controls.editing.Delete'
 

@@ -30,7 +30,7 @@ const projects = `${services}/server/rest/services/CityProjects/FeatureServer/1`
 let map: CorvaneMap
 let editor: Editor
 const ocean = new Extent(-6e6, -5.1e6, -3.9e6, -3.9e6, 102100)
-/** Each test has a place of its own in there. */
+/** Gives each test its own location in the ocean. */
 let sea = 0
 
 beforeEach(async () => {
@@ -43,7 +43,7 @@ afterEach(async () => {
   vi.restoreAllMocks()
   vi.useRealTimers()
   editor?.destroy()
-  // Others zoom to where the town's projects are.
+  // Other tests zoom to the extent of all projects, so leave none in the ocean.
   const layer = new FeatureLayer(projects)
   await whenLoaded(layer)
   const { features } = await layer.queryFeatures({ geometry: ocean })
@@ -77,7 +77,7 @@ const square = (size: number) => {
 const click = (mapPoint: Point, graphic?: Graphic) =>
   map.onClick({ mapPoint, graphic, screenPoint: map.toScreen(mapPoint) } as MapPointerEvent)
 
-/** Draws what the first template stands for. */
+/** Draws a feature with the first template. */
 async function draw(shape: Point | Polygon) {
   const { grid } = editor.templatePicker
   await vi.waitUntil(() => grid.cells.length)
@@ -85,20 +85,20 @@ async function draw(shape: Point | Polygon) {
   editor.settings.drawToolbar.onDrawEnd(shape)
 }
 
-/** By its handles on the map. */
+/** Reshapes a feature as if the user had dragged its handles. */
 function reshape(feature: Graphic, size: number): void {
   editor.editToolbar.onGraphicFirstMove(feature)
   feature.setGeometry(square(size))
   editor.editToolbar.onGraphicMoveStop(feature, {} as never)
 }
 
-/** Until the map offers something to do: what takes long says first that it is under way. */
+/** Waits for a notice with a button. While slow work is running, there may be one without. */
 const asked = () => vi.waitUntil(() => map.root.querySelector('.corvaneMapNotices button'))
 
 const isOpen = (feature?: Graphic | null) =>
   vi.waitUntil(() => map.infoWindow.isShowing && editor._currentGraphic && feature !== editor._currentGraphic)
 
-it('saves quick changes one after the other, and undoes exactly the last', async () => {
+it('saves quick changes in order, and undoes only the last one', async () => {
   const { layer, stored } = await open(projects)
   await draw(square(100))
   await isOpen()
@@ -107,7 +107,7 @@ it('saves quick changes one after the other, and undoes exactly the last', async
   const sent: number[] = []
   vi.spyOn(layer, 'applyEdits').mockImplementation(async function (this: FeatureLayer, ...edits) {
     sent.push(edits[1]?.length ?? 0)
-    // The first one is the slowest.
+    // The first request is the slowest.
     await new Promise((resolve) => setTimeout(resolve, 300 / sent.length))
     return applyEdits.apply(layer, edits)
   })
@@ -124,21 +124,21 @@ it('saves quick changes one after the other, and undoes exactly the last', async
 
   vi.restoreAllMocks()
 
-  // Undone while another is on its way, too.
+  // The second undo starts while the first one is still being saved.
   void editor._undo()
   await editor._undo()
   expect([await sizes(), shown(), feature.attributes['NAME']]).toEqual([[300], 300, 'New project'])
   await editor._redo()
   expect([await sizes(), shown()]).toEqual([[400], 400])
 
-  // What can't be undone stays done, and can be tried again.
+  // If an undo fails, the change stays, and the user can try again.
   vi.spyOn(layer, 'applyEdits').mockRejectedValueOnce(new Error('Not now.'))
   await editor._undo()
   expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('Not now.')
   expect(editor.undoManager!.position).toBe(4)
   for (let step = 0; step < 4; step++) await editor._undo()
   expect([await stored(), editor.undoManager!.canUndo]).toEqual([[], false])
-  // It has another id now.
+  // Redo adds the deleted feature again, and then repeats its first change.
   await editor._redo()
   await editor._redo()
   expect(await sizes()).toEqual([200])
@@ -147,13 +147,13 @@ it('saves quick changes one after the other, and undoes exactly the last', async
   await editor._undo()
   expect(await sizes()).toEqual([100])
 
-  // The corner of a drawing goes first.
+  // While the user is drawing, Undo removes the last corner instead.
   editor.templatePicker.grid.cells[0]!.click()
   click(middle())
   await editor._undo()
   expect(await sizes()).toEqual([100])
 
-  // The keys are those of another tool as long as that has the map.
+  // Ctrl+Z is ignored while another tool has the map's clicks.
   const undo = vi.spyOn(editor, '_undo').mockResolvedValue()
   const press = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true }))
   const other = takeClicks(map, () => handles())
@@ -166,7 +166,7 @@ it('saves quick changes one after the other, and undoes exactly the last', async
   expect(undo).toHaveBeenCalledOnce()
 })
 
-it('keeps the hole of an area whose side or corner is pulled across, and undoes that without a question', async () => {
+it("keeps a polygon's hole when a side or corner is dragged across it, and undoes that without asking", async () => {
   const { stored } = await open(projects)
   const { x, y } = middle()
   const [outline] = square(100).rings
@@ -198,7 +198,7 @@ it('keeps the hole of an area whose side or corner is pulled across, and undoes 
   }
 })
 
-/** Edits are saved, and the page doesn't hear of it. */
+/** Loses the responses to edits: the service saves them, but the page gets a network error. */
 function loseAnswer() {
   const { fetch } = window
   vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
@@ -208,7 +208,7 @@ function loseAnswer() {
   })
 }
 
-it('neither cuts nor brings back anything twice when the answers get lost', async () => {
+it("doesn't cut or restore features twice if a response gets lost", async () => {
   const { layer, stored } = await open(projects, {
     toolbarVisible: true,
     toolbarOptions: { cutVisible: true },
@@ -248,7 +248,7 @@ it('neither cuts nor brings back anything twice when the answers get lost', asyn
   expect([sizes(await stored()), sizes(layer.graphics)]).toEqual([[100], [100]])
 })
 
-it('withdraws a cut, a merge or a deletion that failed once it is done anew', async () => {
+it('withdraws a failed cut, merge, or deletion once the user repeats it', async () => {
   const { layer, stored } = await open(projects, {
     toolbarVisible: true,
     toolbarOptions: { cutVisible: true, mergeVisible: true },
@@ -297,7 +297,7 @@ it('withdraws a cut, a merge or a deletion that failed once it is done anew', as
   }
 })
 
-it('changes what another kind forbids with the kind, and brings back all of it', async () => {
+it("resets values that a new feature type doesn't allow, and restores them on undo", async () => {
   const { layer, stored } = await open(requests('CitizenRequests'))
   const { x, y } = middle()
   const hole = new Graphic(new Point(x, y, 102100), null, { KIND: 1, STATUS: 'assigned' })
@@ -318,14 +318,14 @@ it('changes what another kind forbids with the kind, and brings back all of it',
   window.dispatchEvent(new Event('online'))
   await vi.waitUntil(() => editor.undoManager!.canUndo)
 
-  // Others, such as comments, refer to it by its number.
+  // Comments and other records refer to the feature by its object ID, so an undo has to keep it.
   await editor._deleteFeature(hole)
   expect(await now()).toBeUndefined()
   await editor._undo()
   expect(await now()).toEqual([OBJECTID, 4, 'new'])
   await editor._undo()
   expect(await now()).toEqual([OBJECTID, 1, 'assigned'])
-  // As for many at once: only what was entered is handed in.
+  // Like a batch edit, which passes only the values that the user entered.
   await editor._applyEdits([
     { layer, updates: [new Graphic(null, null, { OBJECTID, KIND: 4 })], isBatch: true },
   ])
@@ -333,7 +333,7 @@ it('changes what another kind forbids with the kind, and brings back all of it',
   await layer.applyEdits(null, null, [hole])
 })
 
-it('lets the values of what can only be added be filled in before it is saved', async () => {
+it("asks for a new feature's values before saving it if they can't be changed later", async () => {
   const { layer, stored } = await open(requests('NewRequests'))
   await draw(middle())
   await vi.waitUntil(() => map.infoWindow.isShowing)
@@ -346,12 +346,12 @@ it('lets the values of what can only be added be filled in before it is saved', 
   const [saved] = await stored()
   expect(Object.values(saved!.attributes)).toContain('A buoy')
   await vi.waitUntil(() => !map.graphics.graphics.length)
-  // It stays as it is.
+  // The saved feature can't be edited.
   click(middle(), layer.graphics[0])
   await isOpen()
   expect(editor.editToolbar.getCurrentState().tool).toBe(0)
 
-  // What can't be taken isn't left out: it is put right first.
+  // An invalid value isn't dropped: the user has to correct it before the feature is saved.
   await draw(middle().offset(90, 0))
   await vi.waitUntil(() => map.infoWindow.isShowing)
   const enter = (priority: string) => {
@@ -372,7 +372,7 @@ it('lets the values of what can only be added be filled in before it is saved', 
   await vi.waitUntil(async () => (await stored()).length === 2)
   expect((await stored())[1]!.attributes['PRIORITY']).toBe(2)
 
-  // There is a way out.
+  // The form has a button to discard the feature.
   await draw(middle().offset(60, 0))
   await vi.waitUntil(() => map.graphics.graphics.length)
   const inWindow = document.querySelector('.corvanePopupContent')!
@@ -381,11 +381,11 @@ it('lets the values of what can only be added be filled in before it is saved', 
   buttons.find(({ textContent }) => textContent === 'Discard')!.click()
   expect([map.graphics.graphics.length, map.infoWindow.isShowing]).toEqual([0, false])
 
-  // Whoever closes the editor has said enough.
+  // Closing the editor saves the feature, too.
   await draw(middle().offset(30, 0))
   await vi.waitUntil(() => map.graphics.graphics.length)
   const { attributeInspector: inspector } = editor
-  // Another kind of request knows no such state.
+  // The new type doesn't allow the status "assigned".
   inspector.onAttributeChange(inspector._currentFeature!, 'STATUS', 'assigned')
   inspector.onAttributeChange(inspector._currentFeature!, 'KIND', 4)
   editor.destroy()
@@ -393,14 +393,14 @@ it('lets the values of what can only be added be filled in before it is saved', 
   expect((await stored()).map(({ attributes }) => attributes['STATUS'])).toEqual(['new', 'new', 'new'])
 })
 
-it('sends what is new alone, so that several people can change the same record', async () => {
+it('sends only what has changed, so that several users can edit the same feature', async () => {
   const { layer, stored } = await open(projects)
   const area = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed', BUDGET: 5 })
   await layer.applyEdits([area])
   const { OBJECTID } = area.attributes
   const others = new FeatureLayer(projects)
   await whenLoaded(others)
-  /** At another page. */
+  /** Changes the feature from another page. */
   const change = (attributes: object) =>
     others.applyEdits(null, [new Graphic(null, null, { OBJECTID, ...attributes })])
   const now = async () => {
@@ -412,7 +412,7 @@ it('sends what is new alone, so that several people can change the same record',
   click(inside, area)
   await isOpen()
 
-  // What is emptied is empty.
+  // A cleared field is saved as empty.
   editor.attributeInspector.onAttributeChange(area, 'BUDGET', null)
   await expect.poll(now).toEqual(['Pier', 'mixed', null, 100])
 
@@ -420,7 +420,7 @@ it('sends what is new alone, so that several people can change the same record',
   await change({ NAME: 'Mole', LAND_USE: 'public', BUDGET: 7 })
   await expect.poll(now).toEqual(['Mole', 'public', 7, 200])
 
-  // What is undone is that alone, and nobody's newer value.
+  // Undo restores only what the user has changed, and asks before it overwrites a newer value.
   await change({ NAME: 'Quay' })
   await editor._undo()
   expect(await now()).toEqual(['Quay', 'public', 7, 100])
@@ -434,14 +434,14 @@ it('sends what is new alone, so that several people can change the same record',
   await expect.poll(now).toEqual(['Quay', 'public', 5, 100])
   expect(notice()).toBeNull()
 
-  // What is deleted and brought back is as it was last.
+  // Undoing a deletion restores the latest values, including those of other users.
   await change({ NAME: 'Wharf' })
   await editor._deleteFeature(area)
   await editor._undo()
   expect(await now()).toEqual(['Wharf', 'public', 5, 100])
 })
 
-it('brings back attachments with what was deleted', async () => {
+it('restores attachments when a deletion is undone', async () => {
   const { layer, stored } = await open(projects)
   await draw(square(100))
   await isOpen()
@@ -458,11 +458,11 @@ it('brings back attachments with what was deleted', async () => {
   expect(await files()).toBeUndefined()
   await editor._undo()
   await expect.poll(files).toEqual([['plan.txt', 12]])
-  // Also when it was deleted by stepping through the history.
+  // Also if Redo deleted the feature.
   await editor._redo()
   await editor._undo()
   await expect.poll(files).toEqual([['plan.txt', 12]])
-  // And when it was gone by the time that somebody heard of it.
+  // Also if the response to the deletion got lost.
   vi.spyOn(console, 'error').mockReturnValue()
   loseAnswer()
   await editor._deleteFeature((await layer.selectFeatures({ geometry: map.extent }))[0])
@@ -478,7 +478,7 @@ it('brings back attachments with what was deleted', async () => {
   await editor._undo()
   await expect.poll(files).toEqual([['plan.txt', 12]])
 
-  // A page in the place of the file isn't taken for it.
+  // A web page that the server sends instead of the file isn't restored as an attachment.
   const { fetch } = window
   const isFile = (input: unknown) => /attachments\/\d+/.test(String(input))
   vi.spyOn(window, 'fetch').mockImplementation(async (input, init) =>
@@ -490,14 +490,14 @@ it('brings back attachments with what was deleted', async () => {
   expect(await files()).toEqual([])
 })
 
-/** What somebody else does to a layer's records meanwhile. */
+/** Edits a layer's features as if from another user's page. */
 async function editElsewhere({ url }: FeatureLayer, edits: Record<string, unknown>) {
   const texts = Object.entries(edits).map(([name, value]) => [name, JSON.stringify(value)])
   const content = { f: 'json', ...Object.fromEntries(texts) }
   await request({ url: `${url}/applyEdits`, method: 'POST', content })
 }
 
-it('undoes no more than one step, and only what a colleague has left to undo', async () => {
+it('skips a single step that a colleague has made impossible to undo, and restores nothing twice', async () => {
   const { layer, stored } = await open(projects, {
     toolbarVisible: true,
     toolbarOptions: { cutVisible: true },
@@ -520,7 +520,7 @@ it('undoes no more than one step, and only what a colleague has left to undo', a
   expect([await sizes(), editor.undoManager!.position]).toEqual([[left], 1])
   expect(told()).toContain(`There is no record ${pier.attributes['OBJECTID']}.`)
 
-  // Both have deleted it, and both bring it back.
+  // The user deletes a feature, a colleague restores it, and then the user undoes the deletion.
   const piece = (await layer.selectFeatures({ geometry: map.extent }))[0]!
   const form = () => {
     const form = new FormData()
@@ -539,7 +539,7 @@ it('undoes no more than one step, and only what a colleague has left to undo', a
   expect(await layer.queryAttachmentInfos(OBJECTID as number)).toHaveLength(1)
 })
 
-it('fits a kind to what a colleague has stored, and passes a step that the new one forbids', async () => {
+it("asks before a new feature type resets a colleague's value, and skips an undo that the colleague's type doesn't allow", async () => {
   const { layer, stored } = await open(requests('CitizenRequests'))
   vi.spyOn(console, 'error').mockReturnValue()
   const hole = new Graphic(middle(), null, { KIND: 1, STATUS: 'new', PRIORITY: 2 })
@@ -570,7 +570,7 @@ it('fits a kind to what a colleague has stored, and passes a step that the new o
   await layer.applyEdits(null, null, [hole])
 })
 
-it('asks before an undo takes away what somebody else has filled in', async () => {
+it('asks before an undo deletes a new feature that someone else has edited', async () => {
   const { layer, stored } = await open(projects)
   await draw(square(100))
   await isOpen()
@@ -591,7 +591,7 @@ it('asks before an undo takes away what somebody else has filled in', async () =
   await expect.poll(() => layer.getSelectedFeatures()).toEqual([])
 })
 
-it.each([true, false])('saves a shape once, whoever is opened next; arrived: %s', async (arrives) => {
+it.each([true, false])('opening another feature saves a shape only once; online: %s', async (arrives) => {
   const { layer, stored } = await open(projects)
   const [area, next] = [0, 300].map((dx) => {
     const { x, y } = middle().offset(dx, 0)
@@ -625,7 +625,7 @@ it.each([true, false])('saves a shape once, whoever is opened next; arrived: %s'
   expect([attributes['NAME'], save.mock.calls.length]).toEqual(['Mole', arrives ? 2 : 1])
 })
 
-it('leaves alone whoever edits something else by the time that a new feature gets through', async () => {
+it("doesn't open a new feature that is saved late if the user is editing another one", async () => {
   const { layer, stored } = await open(projects)
   const area = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })
   await layer.applyEdits([area])
@@ -642,7 +642,7 @@ it('leaves alone whoever edits something else by the time that a new feature get
   expect([editor._currentGraphic, editor.attributeInspector._currentFeature]).toEqual([area, area])
 })
 
-it('keeps open what is clicked last, whatever an earlier click finds', async () => {
+it("a late response to an earlier click doesn't close the feature that was clicked last", async () => {
   const { layer } = await open(requests('CitizenRequests'))
   const answered = followRequests()
   await draw(middle())
@@ -654,11 +654,11 @@ it('keeps open what is clicked last, whatever an earlier click finds', async () 
   editor.editToolbar.onGraphicClick(feature, { screenPoint: map.toScreen(middle()) } as never)
   await answered()
   expect([map.infoWindow.isShowing, editor._currentGraphic]).toEqual([true, feature])
-  // What is deleted with a button is what is selected.
+  // The Delete button deletes the selected features, so the selection has to match the form.
   expect(layer.getSelectedFeatures()).toEqual([feature])
 })
 
-it('asks before a change that had to wait replaces what somebody else has written', async () => {
+it("asks before a change that was made offline overwrites someone else's", async () => {
   const { layer, stored } = await open(projects)
   const area = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed', BUDGET: 5 })
   await layer.applyEdits([area])
@@ -671,7 +671,7 @@ it('asks before a change that had to wait replaces what somebody else has writte
   }
   await save({ NAME: 'Mole' })
   await save({ BUDGET: 6 })
-  // Only the last try for a value counts.
+  // This change replaces the first one, which is still waiting.
   await save({ NAME: 'Quay' })
   const notice = () => map.root.querySelector('.corvaneMapNotices')
   expect(notice()!.textContent).toMatch(/^2 changes wait/)
@@ -691,7 +691,7 @@ it('asks before a change that had to wait replaces what somebody else has writte
   notice()!.querySelector('button')!.click()
   await expect.poll(now).toEqual(['Quay', 'public', 6])
 
-  // Nor is it deleted.
+  // A deletion that was made offline asks, too.
   await vi.waitUntil(() => !notice())
   const gone = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
   await editor._deleteFeature(area)
@@ -702,7 +702,7 @@ it('asks before a change that had to wait replaces what somebody else has writte
   expect(await now()).toEqual(['Quay', 'public', 8])
 })
 
-it('asks also when the map has read somebody else’s word while the user’s was being typed', async () => {
+it("asks before overwriting someone else's value that the map loaded while the user was typing", async () => {
   const { layer, stored } = await open(projects)
   const area = new Graphic(square(100), null, { NAME: 'Pier' })
   await layer.applyEdits([area])
@@ -727,7 +727,7 @@ it('asks also when the map has read somebody else’s word while the user’s wa
   await expect.poll(() => domNode.textContent).toMatch(/meantime: Name \(.*Mole/)
   expect(await name()).toBe('Mole')
 
-  // Quick changes of one's own are no one else's.
+  // The user's own quick changes don't count as someone else's.
   for (const text of ['Quay', 'Dock', 'Quay']) {
     type(text)
     editor.attributeInspector.commit()
@@ -736,7 +736,7 @@ it('asks also when the map has read somebody else’s word while the user’s wa
   expect(await name()).toBe('Quay')
 })
 
-it('keeps a refused drawing with the reason, and out of the history', async () => {
+it('keeps a rejected new feature on the map with the reason, and out of the undo history', async () => {
   const { layer, stored } = await open(requests('CitizenRequests'))
   const error = vi.spyOn(console, 'error').mockReturnValue()
   const { prototype } = layer.types[0]!.templates[0]!
@@ -748,7 +748,7 @@ it('keeps a refused drawing with the reason, and out of the history', async () =
   expect([error.mock.calls.length, map.graphics.graphics.length, editor.undoManager!.length]).toEqual([
     1, 1, 0,
   ])
-  // It can be put right where it was wrong, or given up.
+  // The user can correct the feature in its form, or discard it.
   const press = (index: number) => notices()!.querySelectorAll('button')[index]!.click()
   press(0)
   expect([notices(), map.infoWindow.isShowing]).toEqual([null, true])
@@ -758,7 +758,7 @@ it('keeps a refused drawing with the reason, and out of the history', async () =
   expect([map.graphics.graphics.length, await stored()]).toEqual([0, []])
 })
 
-it('asks for what a record needs and its template leaves open, and saves it once', async () => {
+it("asks for required values that the template doesn't set, and saves the feature once", async () => {
   const { layer, stored } = await open(projects)
   layer.templates[0]!.prototype!.attributes['NAME'] = null
   vi.spyOn(console, 'error').mockReturnValue()
@@ -781,14 +781,14 @@ it('asks for what a record needs and its template leaves open, and saves it once
   await vi.waitUntil(() => editor.undoManager!.canUndo)
   expect((await stored()).map(({ attributes }) => attributes['NAME'])).toEqual(['Quay'])
 
-  // It isn't undone while the next one waits for its name.
+  // The saved feature can't be undone while the next one waits for its name.
   await draw(square(50))
   await vi.waitUntil(() => map.graphics.graphics.length)
   expect(editor.canUndo).toBe(false)
   await editor._undo()
   expect(await stored()).toHaveLength(1)
 
-  // Of two that are tried again one waits while the other is asked for.
+  // When two features are tried again, one waits while the form asks for the other's name.
   vi.spyOn(console, 'error').mockReturnValue()
   editor.templatePicker.grid.cells[0]!.click()
   await asked()
@@ -799,7 +799,7 @@ it('asks for what a record needs and its template leaves open, and saves it once
   expect([map.infoWindow.isShowing, map.graphics.graphics.length]).toEqual([true, 2])
 })
 
-it('opens what is drawn where a filter leaves it out, and takes nothing that can’t be seen', async () => {
+it("opens a new feature even if a filter hides it, and adds none to a layer that isn't visible", async () => {
   const { layer, stored } = await open(projects)
   layer.setDefinitionExpression("NAME = 'Quay'")
   await draw(square(100))
@@ -823,7 +823,7 @@ it('opens what is drawn where a filter leaves it out, and takes nothing that can
   expect([(await stored()).length, grid.cells.length]).toEqual([2, 2])
 })
 
-it('draws and reshapes several points as one feature', async () => {
+it('draws and reshapes a multipoint feature', async () => {
   const points = (count: number) => {
     const { x, y } = middle()
     return new Multipoint({
@@ -853,7 +853,7 @@ it('draws and reshapes several points as one feature', async () => {
   expect(editToolbar._vertexEditor?._vertexMovers[0]).toHaveLength(3)
 })
 
-it('selects once for all layers, and leaves what is selected out of the picture of a map service', async () => {
+it("selects in all layers at once, and hides the selected features in a map service's image", async () => {
   const space = `${services}/server/rest/services/PublicSpace`
   const picture = new MapServiceLayer(`${space}/MapServer`, { id: 'picture' })
   map.addLayer(picture)
@@ -874,12 +874,12 @@ it('selects once for all layers, and leaves what is selected out of the picture 
   const definition = () => (picture.layerDefinitions as Record<number, string> | null)?.[2]
   const clause = (ids: string) => `("OBJECTID" NOT IN (${ids}))`
   expect(definition()).toBe(`(OBJECTID > 3 OR OBJECTID < 3) AND${clause("'5','7'")}`)
-  // The server understands it.
+  // The service accepts the filter.
   const image = await picture.exportMapImage()
   expect(image.href).toContain('http')
   await choose(5)
   expect(definition()).toBe(`(OBJECTID > 3 OR OBJECTID < 3) AND${clause("'5'")}`)
-  // What is chosen anew leaves nothing selected that can't be seen any more, or whose layer is silent.
+  // A new selection also clears the old one in layers that are hidden or fail.
   for (const leave of [
     () => lamps.hide(),
     () => vi.spyOn(lamps, 'selectFeatures').mockReturnValueOnce(Promise.reject(new Error('No.')) as never),
@@ -891,13 +891,13 @@ it('selects once for all layers, and leaves what is selected out of the picture 
     lamps.show()
     await choose(5)
   }
-  // Others go on filtering meanwhile.
+  // Other code may change the filter in the meantime.
   picture.setLayerDefinitions({ 2: `OBJECTID < 9 AND${clause("'5'")}` })
   editor.destroy()
   expect(definition()).toBe('OBJECTID < 9')
 })
 
-it('says that nothing could be selected until something can be', async () => {
+it('shows that nothing could be selected until selecting works again', async () => {
   await open(projects)
   vi.spyOn(console, 'error').mockReturnValue()
   const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
@@ -909,7 +909,7 @@ it('says that nothing could be selected until something can be', async () => {
   await expect.poll(notice).toBeUndefined()
 })
 
-it('says why somebody can only look at a feature', async () => {
+it("says why the user can't edit a feature", async () => {
   const { layer } = await open(requests('OwnRequests'), { toolbarVisible: true })
   const { features } = await layer.queryFeatures({ where: 'OBJECTID < 3' })
   const place = features[0]!.geometry as Point
@@ -924,7 +924,7 @@ it('says why somebody can only look at a feature', async () => {
   expect([tool('Delete').disabled, tool('Clear selection').disabled]).toEqual([true, false])
 })
 
-it('knows who is signed in, where anybody may edit, too', async () => {
+it('identifies the signed-in user even in a layer that everyone may add to', async () => {
   const { publisher } = inject('accounts')
   const server = `${services}/portal/sharing`
   const content = { f: 'json', ...publisher, referer: location.origin }
@@ -940,7 +940,7 @@ it('knows who is signed in, where anybody may edit, too', async () => {
   const feature = editor._currentGraphic!
   await expect.poll(() => feature.attributes['CREATED_BY']).toBe(publisher.username)
 
-  // What is open follows whoever signs in or out.
+  // The open form adapts when the user signs in or out.
   const state = () => [
     document.querySelector('.corvaneEditorNote')!.textContent,
     editor.editToolbar.getCurrentState().tool > 0,
@@ -955,7 +955,7 @@ it('knows who is signed in, where anybody may edit, too', async () => {
   IdentityManager.destroyCredentials()
 })
 
-it('leaves what a colleague has deleted, and what is switched off', async () => {
+it('stops editing a feature that a colleague has deleted, or whose layer is turned off', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const { layer } = await open(requests('CitizenRequests'))
   const draws = async () => {
@@ -980,7 +980,7 @@ it('leaves what a colleague has deleted, and what is switched off', async () => 
   await layer.applyEdits(null, null, [other])
 })
 
-it('pages through what a rectangle has selected, and draws each template in its own way', async () => {
+it('pages through the selected features, and draws with the tool of each template', async () => {
   const greenery = `${services}/server/rest/services/PublicSpace/FeatureServer/4`
   const { layer } = await open(greenery, { toolbarVisible: true })
   const adds = [50, 60].map((size) => new Graphic(square(size), null, { KIND: 'lawn', CARE: 'short' }))
@@ -992,12 +992,12 @@ it('pages through what a rectangle has selected, and draws each template in its 
   expect([title(), next.classList.contains('hidden')]).toEqual(['1 of 2', false])
   next.click()
   expect(title()).toBe('2 of 2')
-  // In the larger one, close beside the smaller.
+  // Inside the larger feature, just outside the smaller one.
   click(middle().offset(52, 25))
   await vi.waitUntil(() => title() === '1 of 2')
   const upper = { OBJECTID: adds[1]!.attributes['OBJECTID'] }
   expect(editor._currentGraphic!.attributes).toMatchObject(upper)
-  // In both.
+  // Inside both features.
   next.click()
   click(middle().offset(25, 25))
   await vi.waitUntil(() => title() === '1 of 2')
@@ -1011,11 +1011,11 @@ it('pages through what a rectangle has selected, and draws each template in its 
   }
   expect(['Round flower bed', 'Lawn'].map(pick)).toEqual(['circle', 'polygon'])
   editor.drawingToolbar!._tools['EDITING']!.domNode.querySelector<HTMLElement>('#btnDraw-rectangle')!.click()
-  // What was chosen by hand stays for those that are drawn alike.
+  // The tool that the user selected stays active for templates with the same default tool.
   expect(['Shrubs', 'Oval flower bed', 'Lawn'].map(pick)).toEqual(['rectangle', 'ellipse', 'polygon'])
 })
 
-it('merges areas as they are by now, and asks before others’ values go with one of them', async () => {
+it("merges areas with their latest shapes, and asks before someone else's values get lost", async () => {
   const toolbarOptions = { mergeVisible: true }
   const { layer, stored } = await open(projects, { toolbarVisible: true, toolbarOptions })
   const adds = [100, 200].map((size) => new Graphic(square(size), null, { NAME: 'Pier', LAND_USE: 'mixed' }))
@@ -1049,14 +1049,14 @@ it('merges areas as they are by now, and asks before others’ values go with on
   const widths = async () =>
     (await stored()).map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth()))
   await expect.poll(widths).toEqual([300])
-  // Back come both, as the other one had left them.
+  // Undo restores both areas with the other user's changes.
   await vi.waitUntil(() => editor.undoManager!.canUndo)
   await editor._undo()
   expect((await widths()).sort()).toEqual([200, 300])
   expect((await stored()).map(({ attributes }) => attributes['BUDGET']).sort()).toEqual([7, null])
 })
 
-it('deletes in two layers at once, and one step brings all back', async () => {
+it('deletes features from two layers at once, and restores them with one undo', async () => {
   const [areas, lines] = [projects, projects.replace(/1$/, '0')].map((url) => new FeatureLayer(url)) as [
     FeatureLayer,
     FeatureLayer,
@@ -1069,7 +1069,7 @@ it('deletes in two layers at once, and one step brings all back', async () => {
   const way = new Polyline({ paths: path.rings, spatialReference: { wkid: 102100 } })
   await areas.applyEdits([new Graphic(path, null, { NAME: 'Pier', LAND_USE: 'mixed' })])
   await lines.applyEdits([new Graphic(way, null, { NAME: 'Mole', STATE: 'proposed' })])
-  // The area doesn't hide what lies on it.
+  // A click selects the line rather than the area below it.
   click(middle())
   await vi.waitUntil(() => editor._currentGraphic?.getLayer() === lines)
   await editor._selectionHelper.selectFeatures([areas, lines], { geometry: map.extent })
@@ -1089,7 +1089,7 @@ it('deletes in two layers at once, and one step brings all back', async () => {
   expect(await left()).toEqual([0, 0])
 })
 
-it('cuts, reshapes and deletes a record once that two layers show, and in both', async () => {
+it('cuts, reshapes, and deletes a feature only once if two layers show it, and updates both layers', async () => {
   const twins = [new FeatureLayer(projects), new FeatureLayer(projects)] as const
   for (const layer of twins) map.addLayer(layer)
   await Promise.all(twins.map((layer) => whenLoaded(layer)))
@@ -1118,7 +1118,7 @@ it('cuts, reshapes and deletes a record once that two layers show, and in both',
   await vi.waitUntil(() => !CUT!.domNode.matches('[aria-pressed=true]'))
   await expect.poll(shown).toEqual([2, 2])
   await editor._selectionHelper.selectFeatures([...twins].reverse(), { geometry: map.extent })
-  // One of them shows only a part of what is merged.
+  // In one of the layers, only some of the areas are selected.
   const objectIds = [twins[0].graphics[0]!.attributes['OBJECTID'] as number]
   await twins[0].selectFeatures({ objectIds }, FeatureLayer.SELECTION_SUBTRACT)
   UNION!.domNode.click()
@@ -1143,7 +1143,7 @@ it('cuts, reshapes and deletes a record once that two layers show, and in both',
   expect(map.root.querySelector('.corvaneMapNotices')?.textContent ?? '').toBe('')
 })
 
-it('fits an area between its neighbours, and keeps it while the service fails', async () => {
+it('fits a new area between its neighbors, and keeps the drawing if the service fails', async () => {
   const { layer, stored } = await open(projects)
   await layer.applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
   const { geometryService, drawToolbar, map } = editor.settings
@@ -1167,7 +1167,7 @@ it('fits an area between its neighbours, and keeps it while the service fails', 
   expect(area).toEqual([100 * 100, 150 * 150 - 100 * 100])
 })
 
-it('draws between others as long as that is the tool that is chosen', async () => {
+it('fits new areas between their neighbors only while that tool is selected', async () => {
   const { stored } = await open(projects, { toolbarVisible: true })
   const { grid } = editor.templatePicker
   await vi.waitUntil(() => grid.cells.length)
@@ -1196,7 +1196,7 @@ it('draws between others as long as that is the tool that is chosen', async () =
   await draws(50)
   expect(await areas()).toEqual([50 * 50, 100 * 100, 200 * 200 - 100 * 100])
 
-  // What isn't ended when its user goes on to something else waits on the map.
+  // An unfinished drawing stays on the map when the user switches to another tool.
   project.click()
   for (const [x, y] of square(30).rings[0]!.slice(0, 3)) click(new Point(x!, y!, 102100))
   choose('autocomplete')

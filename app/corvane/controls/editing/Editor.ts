@@ -57,8 +57,8 @@ const template = `
 const texts = jsapi.widgets.editor.saving
 
 /**
- * Lets people add features, change their shapes and values, and delete them. Each change is saved when it is made;
- * what can't be saved is told, and kept.
+ * Lets users add features, change their shapes and values, and delete them. Each change is saved immediately. If that
+ * fails, the change is kept, and the user is told.
  */
 export default class Editor extends _EventedWidget<{ load: object }> {
   static readonly CREATE_TOOL_POLYLINE = 'polyline'
@@ -83,7 +83,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   _mapClickHandler: Clicks | null = null
   /** The key of the toolbar's tool that was activated last. */
   _activeTool: string | null = null
-  /** What is saved now undoes something, or does it again. */
+  /** Whether an undo or redo is being saved. */
   _undoRedo = false
 
   onLoad = this.hook('load')
@@ -94,7 +94,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #reshaping: Reshaping
   #clicked!: ClickedFeatures
   #running = 0
-  /** Whether to undo what somebody else has changed since. */
+  /** The notice that asks whether to overwrite someone else's changes with an undo or redo. */
   #question: Handle | null = null
 
   constructor({ settings }: { settings: EditorOptions }, node?: HTMLElement | string | null) {
@@ -107,7 +107,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this.own({ remove: () => this.#question?.remove() })
   }
 
-  /** The drawing tool of the template that is chosen; its user may choose another one. */
+  /** The drawing tool of the selected template, unless the user has selected another one. */
   get _drawingTool(): string | null {
     return this.#new.drawingTool
   }
@@ -124,13 +124,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return this.#window?.inspector
   }
 
-  /** With the time when the user wanted it, tools that were taken since keep the map's clicks. */
+  /** `time` is when the user opened the editor. Tools that were activated since then keep the map's clicks. */
   override startup(time?: number): void {
     if (this.started) return
     super.startup()
     const layers = this.settings.layerInfos.map(({ featureLayer }) => featureLayer)
     if (layers.every(({ loaded }) => loaded)) this.#begin()
-    // One that can't be loaded keeps nobody from editing the others.
+    // A layer that fails to load doesn't prevent users from editing the others.
     else void Promise.allSettled(layers.map((layer) => whenLoaded(layer))).then(() => this.#begin())
     this._enableMapClickHandler(time)
   }
@@ -166,7 +166,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     super.destroy()
   }
 
-  // The parts
+  // Setup
 
   #createTemplatePicker(): void {
     const { settings } = this
@@ -192,7 +192,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this.own(this.templatePicker.on('selection-change', () => this._onCreateFeature()))
   }
 
-  /** Nothing is drawn into a layer that can't be seen. */
+  /** Offers only templates of visible layers, so that users don't draw features that they can't see. */
   #offerSeen(): void {
     const { templatePicker: picker } = this
     const all = picker._getItemsFromLayer
@@ -208,7 +208,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
         this.own(layer.on(type, () => picker.update()))
   }
 
-  /** A new one for each feature of a layer that can only be added to: its values are filled in before it is saved. */
+  /** With `isForNew`, the form fills in a feature that isn't saved yet. Otherwise, it saves each change. */
   _createAttributeInspector(isForNew = false): void {
     this.#window.fill((inspector) =>
       handles(
@@ -237,7 +237,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     settings.enableUndoRedo = true
     settings.undoManager ??= new UndoManager({ maxOperations })
     this.undoManager = settings.undoManager
-    // Whoever draws with another tool means that drawing.
+    // While another tool has the map's clicks, the keys are meant for that tool.
     const isMeant = () => this.isAtWork || !areClicksTaken(settings.map)
     this.own(
       undoKeys(
@@ -278,7 +278,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     for (const layer of settings.layers) {
       this.own(layer.on('before-apply-edits', () => this.#showProgress(1)))
       this.own(layer.on('edits-complete', (results) => this.#stopEditing(layer, results)))
-      // What has gone from the map isn't edited any more.
+      // Stop editing a feature that is removed from the map.
       this.own(
         layer.on(
           'graphic-remove',
@@ -300,7 +300,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     )
     this.own(
       kernel.id.on('credentials-destroy', () => {
-        // What was entered and isn't saved is nobody else's to see.
+        // The next user must not see this user's unsaved input.
         this.attributeInspector.forgetDrafts()
         this.#changeUser()
       }),
@@ -331,7 +331,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       )
   }
 
-  /** Somebody has signed in or out, and may do something else with what is open. */
+  /** Updates the open feature after the user signs in or out, which may change what they can do with it. */
   #changeUser(): void {
     const { settings, attributeInspector, _currentGraphic: feature } = this
     const layer = feature && layerOf(feature)
@@ -351,7 +351,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   // Saving
 
-  /** Saves edits together. The callback gets those that are saved, once all have ended. */
+  /** Saves edits together. The callback gets those that were saved, once all have finished. */
   async _applyEdits(edits?: LayerEdit[] | null, callback?: Saved | null): Promise<LayerEdit[]> {
     if (!edits?.length) return []
     const saving = this.#saves.save(edits)
@@ -365,12 +365,12 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return saved
   }
 
-  /** Whoever made an edit of the editor's layers: what shows of them is as it is stored now. */
+  /** Updates the page after any edit in the editor's layers, even if other code made it. */
   #stopEditing(layer: FeatureLayer, { adds, updates, deletes }: EditResults): void {
     this.#showProgress(-1)
     const added = adds.filter(({ success, objectId }) => success && isAwaited(layer.getFeature(objectId)))
     const { _currentGraphic: current } = this
-    // Whoever has begun something else meanwhile is left to it.
+    // Don't interrupt a user who is already editing or drawing something else.
     const isFree = !current?.getLayer() && !this.#new.isBusy
     if (added.length && isFree && !this.settings.createOnlyLayer[layer.id]) void this.#openAdded(layer, added)
     if (deletes.some(({ success }) => success) && isFree) this._clearSelection(true)
@@ -392,13 +392,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       turn = helper.turn
       return selecting
     })
-    // Whoever has selected or begun something else meanwhile keeps that.
+    // The user has selected or started something else in the meantime.
     if (turn !== helper.turn || this.destroyed) return
     this._onEditFeature(features)
     this.#followKeyboard()
   }
 
-  /** Whoever draws by keyboard goes on in the window. */
+  /** If the user draws by keyboard, moves the focus to the pop-up. */
   #followKeyboard(): void {
     if (this.settings.map.surface.matches(':focus-visible')) this.#window.focus()
   }
@@ -407,7 +407,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return this._selectionHelper.selectFeatures(layers, query, FeatureLayer.SELECTION_NEW)
   }
 
-  /** Also while what is to be undone is still being saved. */
+  /** Also true while the last edit is still being saved. */
   get canUndo(): boolean {
     if (this._undoRedo) return false
     if (this.settings.drawToolbar._points.length) return true
@@ -418,7 +418,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return !this._undoRedo && !this.#new.unsaved && !!this.undoManager?.canRedo
   }
 
-  /** Takes back the last corner of a drawing, or what was saved last, after all that is on its way. */
+  /** Removes the last corner of a drawing. If there is none, undoes the last edit after all pending ones are saved. */
   async _undo(): Promise<void> {
     if (!this.settings.drawToolbar.takeBack()) await this.#step('undo')
   }
@@ -430,7 +430,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   async #step(way: 'undo' | 'redo', isSure = false): Promise<void> {
     const { undoManager, settings } = this
     if (!undoManager) return
-    // What is drawn and waits for its values comes first: its window has a button that discards it.
+    // A new feature is still waiting for its values. Its form has a button to discard it.
     if (this.#new.unsaved) {
       this.drawingToolbar?._updateUI()
       return
@@ -453,7 +453,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (!this.destroyed) this.drawingToolbar?._updateUI()
   }
 
-  /** It would replace what somebody else has done. The question is void once there is something else to undo. */
+  /** Asks before overwriting someone else's changes. The question disappears when the undo history changes. */
   #askWhether(way: 'undo' | 'redo', text: string): void {
     const { NLS_undoLbl, NLS_redoLbl } = jsapi.widgets.editor.tools
     const notice = showMapNotice(this.settings.map, text, {
@@ -470,7 +470,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   // New features
 
-  /** Begins to draw what is chosen in the picker, or ends drawing. */
+  /** Starts drawing with the selected template, or stops drawing if none is selected. */
   _onCreateFeature(): void {
     const selected = this.templatePicker.getSelected()
     if (!selected) {
@@ -495,7 +495,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return shapeTool(tool)
   }
 
-  /** Asks for the values of a new feature that can't be changed later: it is saved when the window closes. */
+  /** Asks for the values of a new feature before it is saved, which happens when the window closes. */
   _showUnsaved(feature: Graphic, layer: FeatureLayer): void {
     this._createAttributeInspector(true)
     this.#window.show(feature, layer, representativePoint(feature.geometry))
@@ -508,12 +508,12 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   // Selecting
 
-  /** From now on clicks on the map are the editor's, and what is being drawn goes on. */
+  /** Takes the map's clicks, and resumes a drawing that was interrupted by another tool. */
   _enableMapClickHandler(time?: number): void {
     const { map, drawToolbar } = this.settings
     if (this.isAtWork) return
     const click = (event: MapPointerEvent) => {
-      // Between two drawings they select nothing.
+      // While a drawing tool is active, clicks don't select anything.
       if (!this.#new.isBusy && !this.drawingToolbar?._activeTool) void this._updateSelection(event)
     }
     if (this._mapClickHandler) this._mapClickHandler.takeAgain()
@@ -521,7 +521,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     drawToolbar.resume()
   }
 
-  /** Whether the map's clicks are the editor's, or those of its drawing. */
+  /** Whether the editor or its draw toolbar has the map's clicks. */
   get isAtWork(): boolean {
     return !!this._mapClickHandler && (this._mapClickHandler.areMine || this.settings.drawToolbar.isAtWork)
   }
@@ -545,7 +545,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (event.pointerType === 'keyboard') this.#window.focus()
   }
 
-  /** Ends editing. With `isQuiet` the caller has map services draw anew. */
+  /** Stops editing and clears the selection. With `isQuiet`, the caller has to refresh the map services. */
   _clearSelection(isQuiet = false): void {
     if (!this.loaded) return
     this._stopReshaping()
@@ -553,14 +553,14 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this._hideAttributeInspector()
   }
 
-  /** What isn't saved yet is, before its feature is left. */
+  /** Saves pending changes before the user leaves the feature. */
   #finish(): void {
     this.attributeInspector.commit()
     void this._updateCurrentFeature()
     if (this.#new.unsaved) this._hideAttributeInspector()
   }
 
-  /** The feature keeps its shape from here on; what is selected stays so. */
+  /** Ends the reshaping of the current feature, but keeps the selection. */
   _stopReshaping(): void {
     if (this.loaded) this.#finish()
     this.#reshaping.end()
@@ -598,7 +598,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     const before = copyOf(feature)
     const graphic = layer.getSavedState(feature) ?? before
     const replaced = attributeInspector.replacedIn(name)
-    // Who has put back what stood there leaves what others have written meanwhile.
+    // The user has restored the old value, so keep what others have stored in the meantime.
     if (value === replaced) {
       attributeInspector.refresh()
       return
@@ -614,7 +614,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (feature) await this._updateFeature(feature)
   }
 
-  /** Saves what is new in a feature since `before`; with `isValuesOnly`, all but its shape. */
+  /** Saves what has changed in a feature since `before`. With `isValuesOnly`, its shape isn't saved. */
   async _updateFeature(
     feature: Graphic,
     callback?: Saved | null,
@@ -626,7 +626,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (!layer) return
     if (geometry instanceof Polygon && !isValuesOnly) {
       const sound = soundOf(geometry)
-      // Pressed flat it would be gone.
+      // The polygon has no area left, so restore its saved shape.
       if (!sound) showMapNotice(this.settings.map, texts.NLS_nothingLeft)
       feature.setGeometry(sound ?? layer.getSavedState(feature)?.geometry ?? geometry)
       if (sound !== geometry) this.editToolbar.refresh()
@@ -635,7 +635,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     await this._applyEdits([{ layer, updates: [update], preUpdates: before && [before] }], callback)
   }
 
-  /** All that is selected, by layer: it goes together. */
+  /** All selected features by layer. They are deleted together. */
   get _deletions(): { layer: FeatureLayer; deletes: Graphic[] }[] {
     const { layers } = this.settings
     const selected = eachOnce(Util.getSelection(layers))
@@ -645,7 +645,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     })
   }
 
-  /** Deletes a feature; without one, all that is selected. */
+  /** Deletes the given feature, or else all selected ones. */
   async _deleteFeature(feature?: Graphic | null, callback?: Saved): Promise<void> {
     const selected = this._deletions
     const one = feature ?? (selected.length ? null : this._currentGraphic)

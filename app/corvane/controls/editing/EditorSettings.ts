@@ -15,32 +15,32 @@ import drawsTexts from './flows/drawsTexts'
 import type TemplatePicker from './TemplatePicker'
 
 export interface LayerInfo extends InspectorLayerInfo {
-  /** The shapes of its features stay as they are. */
+  /** Prevents users from moving and reshaping the layer's features. */
   disableGeometryUpdate?: boolean
 }
 
-/** What the caller says; the editor completes the same record, and hands it to its tools. */
+/** The caller's options. The editor adds the defaults to the same object, and passes it to its tools. */
 export interface EditorOptions {
   map: CorvaneMap
   layerInfos: LayerInfo[]
   templatePicker?: TemplatePicker
   attributeInspector?: AttributeInspector
-  /** Where the values stand; the map's own without it. */
+  /** Shows the values of features. Defaults to the map's info window. */
   infoWindow?: InfoWindowBase
   drawToolbar?: Draw
   editToolbar?: Edit
   toolbarVisible?: boolean
   toolbarOptions?: Partial<ToolbarOptions>
   createOptions?: Partial<CreateOptions>
-  /** Pixels around a click in which a feature is found; 3 without it. */
+  /** The maximum distance between a click and a feature that it selects, in pixels. Defaults to 3. */
   singleSelectionTolerance?: number
-  /** How many edits can be undone; 10 without it. */
+  /** How many edits can be undone. Defaults to 10. */
   maxUndoRedoOperations?: number
   enableUndoRedo?: boolean
   undoManager?: UndoManager
   geometryService?: GeometryService
   datePackage?: unknown
-  /** The longest name of a template, in the editor's own picker. */
+  /** The maximum length of template names in the editor's own picker. */
   typesCharacterLimit?: number
 }
 
@@ -60,17 +60,17 @@ export default interface EditorSettings extends Omit<EditorOptions, 'createOptio
   singleSelectionTolerance: number
   maxUndoRedoOperations: number
   editor: Editor
-  /** Whether the map's window has buttons to page with. */
+  /** Whether the info window has buttons to page through features. */
   usePopup: boolean
-  /** Those that could be loaded. */
+  /** The layers that have loaded. */
   layers: FeatureLayer[]
-  /** By layer id. */
+  /** User names by layer ID. */
   userIds: Record<string, string | undefined>
-  /** By layer id: what is added to it can't be changed any more. */
+  /** By layer ID, whether users can add features, but not change them. */
   createOnlyLayer: Record<string, boolean>
 }
 
-/** Completes the caller's record in place. */
+/** Adds the defaults to the caller's object. */
 export function complete(options: EditorOptions, editor: Editor): EditorSettings {
   const { map, createOptions, toolbarOptions, infoWindow = map.infoWindow } = options
   const { defaults } = config
@@ -104,7 +104,7 @@ export function complete(options: EditorOptions, editor: Editor): EditorSettings
   })
 }
 
-/** Takes the layers that could be loaded, with what may be done with them. */
+/** Adds the layers that have loaded, and determines what users can do with them. */
 export function prepareLayers(settings: EditorSettings): void {
   const { layerInfos, layers, createOnlyLayer } = settings
   takeUsers(settings)
@@ -114,12 +114,12 @@ export function prepareLayers(settings: EditorSettings): void {
     layers.push(layer)
     const { canCreate, canUpdate } = layer.getEditCapabilities()
     createOnlyLayer[layer.id] = canCreate && !canUpdate
-    // Their texts are typed on the map.
+    // These texts are edited on the map, not in a form.
     if (!layer.url && drawsTexts(layer)) info.disableAttributeUpdate = true
   }
 }
 
-/** Who edits each layer: whoever the caller names, or is signed in by now. */
+/** Updates the user of each layer: the one that the caller specified, or else the one who is signed in. */
 export function takeUsers({ layerInfos, userIds }: EditorSettings): void {
   for (const { featureLayer: layer, userId } of layerInfos)
     userIds[layer.id] = userId || layer.credential?.userId

@@ -19,11 +19,11 @@ import standIns from './selection/standIns'
 export interface SelectionSettings {
   map: CorvaneMap
   layers: FeatureLayer[]
-  /** Pixels around a click in which a feature still counts. */
+  /** The maximum distance between a click and a feature that it selects, in pixels. */
   singleSelectionTolerance: number
 }
 
-/** Milliseconds: a layer that hasn't answered by then keeps nobody from what the others have. */
+/** Milliseconds after which a layer is skipped, so that it doesn't hold up the others. */
 const patience = 10_000
 
 const texts = jsapi.widgets.editor.saving
@@ -31,16 +31,16 @@ const texts = jsapi.widgets.editor.saving
 type Callback = (features: Graphic[]) => void
 
 /**
- * Selects features to be edited. Of layers that show nothing but their selection a map service draws the rest: what
- * is selected is left out of its picture.
+ * Selects features for editing. Some layers draw only their selected features, and a map service draws the others. The
+ * selected ones are then left out of the service's image.
  */
 export default class SelectionHelper {
   readonly declaredClass = 'corvane.controls.editing.SelectionHelper'
-  /** Another one with each new or ended selection: whoever waits for an answer sees whether it still matters. */
+  /** Changes when a selection starts or is cleared, so that callers can tell whether a response still matters. */
   turn = 0
-  /** The layers that didn't answer the last question. */
+  /** The layers that failed or didn't respond in the last selection. */
   silent: FeatureLayer[] = []
-  /** What was said of those. */
+  /** The notice about the `silent` layers. */
   #told: Handle | null = null
   #settings: SelectionSettings
   #leftOut: LeftOut[]
@@ -57,7 +57,7 @@ export default class SelectionHelper {
     })
   }
 
-  /** The map service whose picture has the layer's features. */
+  /** The map service that also draws the layer's features. */
   findMapService({ _url }: FeatureLayer): MapServiceLayer | null {
     const { map } = this.#settings
     const path = _url?.path.toLowerCase() ?? ''
@@ -72,7 +72,9 @@ export default class SelectionHelper {
     return map.layerIds.map((id) => map.getLayer(id)).find(isIts) ?? null
   }
 
-  /** Calls back once, with what the layers hold of the features found; a layer that fails adds none. */
+  /**
+   * Returns the selected features of all layers, and passes them to the callback once. Layers that fail are left out.
+   */
   async selectFeatures(
     layers: FeatureLayer[],
     query: Partial<Query>,
@@ -86,7 +88,7 @@ export default class SelectionHelper {
     const asking = Promise.all(asked.map((layer) => this.#select(layer, query, method)))
     const answers = await showNoticeWhile(this.#settings.map, texts.NLS_selecting, asking)
     this.silent = asked.filter((_, index) => answers[index] instanceof Error)
-    // Nobody deletes with what was chosen now what was chosen before, in a layer that can't be seen or doesn't answer.
+    // Clear the old selection in layers that are hidden or have failed. Otherwise, Delete would include it.
     if (isNew && turn === this.turn)
       for (const layer of this.#settings.layers)
         if (!asked.includes(layer) || this.silent.includes(layer)) this.#leave(layer)
@@ -99,7 +101,7 @@ export default class SelectionHelper {
     return features
   }
 
-  /** A point stands for all that lies around it as near as the tolerance says, and so does an extent without a size. */
+  /** A point, or an extent without a size, selects everything within the tolerance around it. */
   selectFeaturesByGeometry(
     layers: FeatureLayer[],
     geometry: Geometry,
@@ -114,13 +116,13 @@ export default class SelectionHelper {
     return this.selectFeatures(layers, { geometry: area }, method, callback)
   }
 
-  /** An answer that is still to come changes nothing any more. */
+  /** Keeps the current selection, even if a query that would change it is still running. */
   keepSelection(): void {
     this.turn++
     for (const layer of this.#settings.layers) layer._keepSelection()
   }
 
-  /** With `isQuiet` whoever calls has the map services draw anew. */
+  /** With `isQuiet`, the caller has to refresh the map services. */
   clearSelection(isQuiet = false): void {
     this.turn++
     for (const layer of this.#settings.layers) this.#leave(layer, isQuiet)

@@ -72,18 +72,21 @@ it.each<[Count, Count, number[], boolean, number | false, number]>([
   [1, 'auto', [9, 9], true, 1, 3],
   [4, 5, [1], false, 4, 5],
   ['auto', 'auto', [7], false, false, 6],
-])('has %s rows and %s columns for %j items', (rows, columns, groups, isGrouped, ...expected) => {
-  const counts = countRows({ rows, columns }, groups, isGrouped, 6)
-  expect([counts.rows, counts.columns]).toEqual(expected)
-})
+])(
+  'determines the layout for %s rows, %s columns, and %j items',
+  (rows, columns, groups, isGrouped, ...expected) => {
+    const counts = countRows({ rows, columns }, groups, isGrouped, 6)
+    expect([counts.rows, counts.columns]).toEqual(expected)
+  },
+)
 
-it('offers templates of layers and types, and selects by mouse and by keyboard', async () => {
+it('lists the templates of layers and feature types, and selects them by mouse and keyboard', async () => {
   const types = [
     { id: 'bin', name: 'Bins', templates: [template('Small bin', 'bin'), template('Lost', null)] },
   ]
   const furniture = layer('Furniture', ['bench', 'bin'], { types })
   const bare = layer('Signs', ['stop'], { templates: [] })
-  // The templates of these don't say which class a feature begins in.
+  // The templates of these layers don't specify the class of a new feature.
   const single = template('Lamp')
   single.prototype!.attributes = { WATTS: 60 } as never
   const lamps = layer('Lamps', ['led'], { templates: [single] })
@@ -113,7 +116,7 @@ it('offers templates of layers and types, and selects by mouse and by keyboard',
   await userEvent.keyboard('sm ')
   expect(selected()).toEqual(['Small bin'])
 
-  // What is chosen stays so, whatever else is offered meanwhile.
+  // The selected template stays selected even while the picker doesn't offer it.
   const offered = picker!._getItemsFromLayer
   picker!._getItemsFromLayer = (of, at) =>
     offered.call(picker, of, at).filter(({ label }) => label === 'bench')
@@ -130,7 +133,7 @@ it('offers templates of layers and types, and selects by mouse and by keyboard',
   expect([picker!.getSelected(), selected(), changes()]).toEqual([null, [], 6])
 })
 
-it('goes on without a layer that can’t be read, and says when there is nothing', async () => {
+it('skips layers that fail to load, and shows a message if there is nothing to offer', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const lost = new FeatureLayer(
     `${services}/switch/error:500/server/rest/services/PublicSpace/FeatureServer/1`,
@@ -147,7 +150,7 @@ it('goes on without a layer that can’t be read, and says when there is nothing
   expect(picker!.domNode.textContent!.trim()).toBe('Nothing')
 })
 
-it.each([true, false])('looks like the map where a service draws the features: %s', async (isAnswered) => {
+it.each([true, false])('shows the symbols of the map service; legend loads: %s', async (isAnswered) => {
   const { fetch } = window
   const asked = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
     const isRefused = /\/legend/.test(String(request[0])) && !isAnswered
@@ -173,7 +176,7 @@ it.each([true, false])('looks like the map where a service draws the features: %
   await expect.poll(labels).toContain('Lawn')
   expect(picker!.domNode.querySelectorAll('image').length > 5).toBe(isAnswered)
   if (!isAnswered) return
-  // Texts are told by their labels, and lawns by their own pictures.
+  // Text symbols have no preview, and each template has its own image.
   expect(cell('Stop').querySelector('svg')).toBeNull()
   expect(cell('Lawn').querySelector('image')!.getAttribute('href')).toMatch(/^data:image\/png/)
   expect(cell('Lawn').querySelector('image')!.getAttribute('href')).not.toBe(
@@ -182,7 +185,7 @@ it.each([true, false])('looks like the map where a service draws the features: %
   expect(asked.mock.calls.filter(([address]) => /\/legend/.test(String(address)))).toHaveLength(1)
 })
 
-it('draws the form that the tool draws', () => {
+it("previews the shape that the template's tool draws", () => {
   const fill = fromJson({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [0, 0, 255, 255] } as never)!
   const line = fromJson({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 0, 255, 255] } as never)!
   const draw = (symbol: typeof fill, drawingTool: string, more = {}) => {

@@ -20,38 +20,38 @@ import type { FreeItem, SymbolInfo } from './templatePicker/TemplateItem'
 export type { FreeItem, SymbolInfo, TemplateItem }
 
 export interface TemplatePickerOptions {
-  /** Their templates are offered, in this order. */
+  /** The layers whose templates are offered, in this order. */
   featureLayers?: FeatureLayer[] | null
-  /** What is offered without layers. */
+  /** The items to offer if there are no layers. */
   items?: FreeItem[] | null
-  /** With both on "auto", the width says how many columns there are. */
+  /** If both are "auto", the number of columns depends on the width. */
   rows?: Count
   columns?: Count
-  /** Each layer's templates stand below its name. */
+  /** Lists each layer's templates below its name. */
   grouping?: boolean
   showTooltip?: boolean
   /** Longer labels are cut. */
   maxLabelLength?: number | null
-  /** Stands in a picker that has nothing to offer from. */
+  /** Shown if there are neither layers nor items. */
   emptyMessage?: string
-  /** Takes the symbols of layers that only draw their selection from the map service that draws the rest. */
+  /** If a layer draws only its selected features, shows the symbols of the map service that draws the others. */
   useLegend?: boolean
-  /** Of a symbol's drawing, in pixels. */
+  /** The size of symbols in pixels. */
   surfaceWidth?: number
   surfaceHeight?: number
   style?: string
   class?: string
 }
 
-/** What was chosen. */
+/** What the user has selected: a template, or what the picker offered instead of templates. */
 export interface SelectedTemplate {
   featureLayer: FeatureLayer | null
-  /** The one that the template belongs to, if it belongs to one. */
+  /** The feature type that the template belongs to, if any. */
   type: FeatureType | null
   template: FeatureTemplate | null
-  /** The class of the renderer that was chosen in the place of a template. */
+  /** The selected class of the renderer, if the layer has no templates. */
   symbolInfo: SymbolInfo | null
-  /** Of a picker without layers. */
+  /** The selected item, if the picker has no layers. */
   item: FreeItem | null
 }
 
@@ -59,16 +59,16 @@ export interface TemplatePickerEvents {
   'selection-change': object
 }
 
-/** Pixels: of a cell at least, and of a picker that stands nowhere yet. */
+/** Pixels: the minimum width of a cell, and the assumed width of a picker that isn't visible yet. */
 const [cellWidth, firstWidth] = [88, 300]
-/** Milliseconds for which all layers wait for the slowest. */
+/** Milliseconds to wait for slow layers before the others are shown. */
 const patience = 3000
 const texts = jsapi.widgets.templatePicker
 
-/** Offers what can be added to feature layers: a cell for each template, with its symbol above its name. */
+/** Lets users select what to add to feature layers. Each template has a cell with its symbol above its name. */
 export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents> {
   override readonly declaredClass = 'corvane.controls.editing.TemplatePicker'
-  /** New values of these count from the next `update` on. */
+  /** Changes to these properties take effect with the next `update`. */
   featureLayers: FeatureLayer[]
   items: FreeItem[] | null
   rows: Count
@@ -82,10 +82,10 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
   readonly surfaceHeight: number
 
   readonly grid = this.own(new TemplateGrid(texts.label))
-  /** False for as many as it takes. */
+  /** False for as many rows as needed. */
   _rows: number | false = false
   _columns = 1
-  /** By layer; those without layers. */
+  /** The items of each layer and, in `_itItems`, those of a picker without layers. */
   _flItems: TemplateItem[][] = []
   _itItems: TemplateItem[] = []
   _selectedCell: HTMLElement | null = null
@@ -93,7 +93,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
 
   onSelectionChange = this.hook('selection-change')
 
-  /** By what they were made of, as the cells that hold them. */
+  /** The controls in the cells by the `source` of their items, so that updates can reuse them. */
   #controls = new Map<object, TemplatePickerItem>()
   #shown = new Map<HTMLElement, TemplateItem>()
   #selectedSource: object | null = null
@@ -141,7 +141,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     if (isSeen && this.#isAutomatic && this.#fittingColumns !== this._columns) this.update(true)
   }
 
-  /** Offers what the layers have now; with `recompute`, in as many columns as there is room for. */
+  /** Shows what the layers offer now. `recompute` also fits the number of columns to the width. */
   update(recompute = false): void {
     if (!this.started || this.destroyed || this.#waitForLayers()) return
     const { featureLayers, items } = this
@@ -167,7 +167,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     )
   }
 
-  /** The chosen template, null if there is none. */
+  /** Null if nothing is selected. */
   getSelected(): SelectedTemplate | null {
     return this._selectedItem
   }
@@ -177,7 +177,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     this.onSelectionChange()
   }
 
-  /** What a layer offers; whoever wants to offer less puts a step of their own in its place. */
+  /** The items to offer for a layer. Callers can replace this method to offer fewer. */
   _getItemsFromLayer(layer: FeatureLayer, position: number): TemplateItem[] {
     if (this.useLegend && this.#pictures.isLoading(layer)) {
       const label = texts.loading
@@ -209,7 +209,9 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     return Math.max(1, Math.floor((this.domNode.clientWidth || firstWidth) / cellWidth))
   }
 
-  /** Whether some layers don't know yet what they are. Those that fail or take too long hold nothing up. */
+  /**
+   * Returns whether layers are still loading, and updates the picker later. Skips layers that fail or take too long.
+   */
   #waitForLayers(): boolean {
     const waiting = this.featureLayers.filter((layer) => !layer.loaded && !this.#late.has(layer))
     if (!waiting.length) return false
@@ -232,7 +234,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     return true
   }
 
-  /** Several answers in a row lead to one update. */
+  /** Combines several responses in a row into one update. */
   #updateSoon(): void {
     clearTimeout(this.#timer)
     this.#timer = window.setTimeout(() => this.update())
@@ -313,7 +315,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     this.#markSelected()
   }
 
-  /** What isn't offered at the moment stays selected all the same. */
+  /** An item stays selected even while the picker doesn't offer it. */
   #markSelected(): void {
     const [cell = null] = [...this.#shown].find(([, { source }]) => source === this.#selectedSource) ?? []
     this._selectedCell = cell

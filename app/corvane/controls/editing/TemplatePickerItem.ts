@@ -10,7 +10,7 @@ export interface TemplatePickerItemOptions {
   id?: string
   label: string
   symbol?: MapSymbol | null
-  /** The symbol is a picture out of a legend. */
+  /** The symbol is an image from a legend. */
   legendOverride?: boolean
   /** Pixels. */
   surfaceWidth: number
@@ -51,7 +51,7 @@ const template = `
   <div class="itemLabel" data-attach-point="label" dir="auto"></div>
 </div>`
 
-/** What a template draws, in the form of its drawing tool, above its name. */
+/** The symbol of a template, in the shape that its tool draws, above its name. */
 export default class TemplatePickerItem extends _EventedWidget {
   override readonly declaredClass = 'corvane.controls.editing.TemplatePickerItem'
   readonly label: string
@@ -78,7 +78,7 @@ export default class TemplatePickerItem extends _EventedWidget {
 
   #draw(): SVGSVGElement | null {
     const { symbol, options } = this
-    // What such a text says is told by the label.
+    // The label already shows the text of a text symbol.
     if (!symbol || isText(symbol)) return null
     const { surfaceWidth: width, surfaceHeight: height } = options
     try {

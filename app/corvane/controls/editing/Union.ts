@@ -1,6 +1,6 @@
 import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
 
-/** Features were merged: one took the shape of all, the others were deleted. */
+/** The undo step for a merge: one feature took the shape of all, and the others were deleted. */
 export default class Union extends FeatureOperation {
   override readonly declaredClass = 'corvane.controls.editing.Union'
 

@@ -1,6 +1,6 @@
 import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
 
-/** Features were changed. */
+/** The undo step for changed features. */
 export default class Update extends FeatureOperation {
   override readonly declaredClass = 'corvane.controls.editing.Update'
 

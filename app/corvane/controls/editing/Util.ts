@@ -1,7 +1,7 @@
 import type Graphic from '../../graphic'
 import type FeatureLayer from '../../layers/FeatureLayer'
 
-/** The layer's graphics that edit results are about, in the layer's order. */
+/** The layer's graphics that the edit results refer to, in the layer's order. */
 function findFeatures(results: { objectId: number }[], layer: FeatureLayer): Graphic[]
 function findFeatures(
   results: { objectId: number }[],
@@ -20,7 +20,7 @@ function findFeatures(
   return
 }
 
-/** All that is selected in some layers, layer after layer. */
+/** All selected features, layer by layer. */
 function getSelection(layers: FeatureLayer[]): Graphic[] {
   return layers.flatMap((layer) => layer.getSelectedFeatures())
 }

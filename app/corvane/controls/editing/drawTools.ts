@@ -2,11 +2,11 @@ import type FeatureLayer from '../../layers/FeatureLayer'
 import FeatureTemplate from '../../layers/FeatureTemplate'
 import Draw, { type DrawType } from '../../toolbars/draw'
 
-/** What a feature can be drawn with: the draw toolbar's types, and the area between others. */
+/** A type of the draw toolbar, or "autocomplete", which fits an area between its neighbors. */
 export type CreateTool = DrawType | 'autocomplete'
 
 export interface CreateOptions {
-  /** Where a template names no tool, the first of these draws it. */
+  /** The first one draws features whose template doesn't specify a tool. */
   polylineDrawTools: CreateTool[]
   polygonDrawTools: CreateTool[]
   editAttributesImmediately?: boolean
@@ -30,18 +30,18 @@ const plainTools: Record<string, DrawType> = {
   [FeatureTemplate.TOOL_POLYGON]: Draw.POLYGON,
 }
 
-/** The draw type of a template's tool that makes a ready shape; none for all other tools. */
+/** The draw type of a template's tool if it draws a predefined shape, such as a circle. */
 export function shapeTool(tool: string | null | undefined): DrawType | undefined {
   return shapeTools[tool ?? '']
 }
 
-/** How the features of a layer are drawn, by the tool that their template names. */
+/** How to draw a layer's features, depending on the tool of their template. */
 export function drawToolFor(
   tool: string | null | undefined,
   { geometryType }: Pick<FeatureLayer, 'geometryType'>,
   { polylineDrawTools, polygonDrawTools }: CreateOptions,
 ): DrawType {
-  // A template of theirs may name the tool of a single point.
+  // Templates of multipoint layers may specify the tool for single points.
   if (geometryType === 'corvaneGeometryMultipoint') return Draw.MULTI_POINT
   const isLine = geometryType === 'corvaneGeometryPolyline'
   const named = shapeTool(tool) ?? plainTools[tool ?? '']
@@ -54,7 +54,7 @@ export function drawToolFor(
   return isLine ? Draw.POLYLINE : Draw.POLYGON
 }
 
-/** The same as the toolbar offers it, which tells an area between others from one that is drawn alike. */
+/** Like `drawToolFor`, but returns "autocomplete" for areas that are fitted between their neighbors. */
 export function createToolFor(
   tool: string | null | undefined,
   layer: Pick<FeatureLayer, 'geometryType'>,

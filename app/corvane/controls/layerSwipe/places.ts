@@ -15,8 +15,8 @@ export function kindOf(type: string): SwipeKind {
 }
 
 /**
- * A bar begins a quarter of the way from the side that its layers show on, a lens in the middle, unless a place on
- * the map is given.
+ * The initial position, unless one is given. A bar starts a quarter of the way from the side where its layers are
+ * visible, and a lens in the center of the map.
  */
 export function firstPlace(
   kind: SwipeKind,
@@ -36,7 +36,7 @@ export function firstPlace(
   }
 }
 
-/** The part of the map in which the layers show. */
+/** The part of the map where the swiped layers are visible. */
 export function clipOf(
   kind: SwipeKind,
   handle: Size & Place,

@@ -22,10 +22,10 @@ const template = `
   <div role="alert" data-attach-point="error"></div>
 </div>`
 
-/** The files that are on their way to the feature shown, or wait for it to be stored, and what failed. */
+/** Lists the files that are being uploaded to a feature, or wait until it is saved, and everything that failed. */
 export default class Transfers extends Control {
   #place: Place | undefined
-  /** Chosen for a feature that isn't stored yet. */
+  /** Files for a feature that isn't saved yet. */
   #waiting: { file: KeptFile; feature: Graphic }[] = []
   #failures = new Set<Failure>()
 
@@ -41,14 +41,14 @@ export default class Transfers extends Control {
     this.#tell()
   }
 
-  /** What was chosen for another drawing goes with that one. */
+  /** Discards files that were selected for another unsaved feature. */
   show(feature?: Graphic | null, place?: Place): void {
     this.#place = place
     for (const entry of this.#waiting) if (feature && entry.feature !== feature) this.#drop(entry.file)
     this.#tell()
   }
 
-  /** The files that wait for their feature, for whoever stores it. */
+  /** Returns the files that wait for their feature, and forgets them: the caller has to upload them. */
   takeWaiting(): KeptFile[] {
     const files = this.waiting
     this.#waiting = []
@@ -66,7 +66,7 @@ export default class Transfers extends Control {
     this.#tell()
   }
 
-  /** Takes away what was read and can't be tried again. */
+  /** Removes errors that the user has seen and can't retry. */
   forgetRead(): void {
     for (const failure of this.#failures) if (!failure.tryAgain) this.#failures.delete(failure)
     for (const upload of Upload.of(this.#place)) if (upload.isRefused) upload.giveUp()

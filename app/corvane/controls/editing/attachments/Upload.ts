@@ -14,22 +14,22 @@ import offerRetry from '../../../unsaved/offerRetry'
 
 const texts = jsapi.widgets.attachmentEditor
 
-/** A stored feature, which files belong to. */
+/** A saved feature that files can be attached to. */
 export interface Place {
   layer: FeatureLayer
   objectId: number
 }
 
-/** An upload that can go on from another page. */
+/** An upload in the browser's storage, which another page can continue. */
 export interface KeptUpload extends LayerWork {
   kind: 'file'
   objectId: number
   file: string
-  /** The files that the feature had before this one was sent. */
+  /** The IDs of the feature's attachments before this file was sent. */
   before?: number[]
 }
 
-/** What becomes of the files of this page, for the forms that show them. */
+/** Reports the progress of all uploads on this page to the forms that show them. */
 export const news = new Evented<{
   change: object
   sent: { place: Place; info: AttachmentInfo; file: File }
@@ -37,11 +37,11 @@ export const news = new Evented<{
 
 const all = new Set<Upload>()
 
-/** A file on its way to its feature, whether or not a form shows it, until it is there or given up. */
+/** Uploads a file to its feature, even if no form shows that, until it succeeds or the user gives up. */
 export default class Upload {
-  /** Why it isn't there; empty while it is on its way. */
+  /** Why the upload failed. Empty while it is running. */
   failure = ''
-  /** No further try would help. */
+  /** Whether the service has rejected the file, so that a retry is pointless. */
   isRefused = false
   #work: Kept
   #before: number[] | undefined
@@ -50,7 +50,7 @@ export default class Upload {
   constructor(
     readonly file: KeptFile,
     readonly place: Place,
-    /** As an earlier page has left it. */
+    /** What an earlier page has stored of this upload. */
     { user, before }: Partial<KeptUpload> = {},
   ) {
     const { layer, objectId } = place
@@ -72,7 +72,7 @@ export default class Upload {
     return [...all].filter((upload) => place && isSamePlace(upload.place, place))
   }
 
-  /** `isAsked`: by the user, not by itself once the network is back. */
+  /** `isAsked` is true if the user requested this, and false for an automatic retry when the network is back. */
   async send(isAsked = true): Promise<void> {
     const { place } = this
     const { file } = this.file
@@ -83,7 +83,7 @@ export default class Upload {
     try {
       await place.layer._introduceUser()
       const infos = await place.layer.queryAttachmentInfos(place.objectId).catch((error) => {
-        // Some take files, and list none.
+        // Some services accept attachments, but can't list them.
         if (isUnanswered(error)) throw error
         return []
       })
@@ -99,10 +99,10 @@ export default class Upload {
     }
   }
 
-  /** Also when it has arrived. */
+  /** Also called after the upload has succeeded. */
   giveUp(): void {
     this.#leave()
-    // As long as there is a copy, there is something that knows of it.
+    // Delete the stored copy first: as long as it exists, there has to be a record of it.
     void this.file.forget().then(() => this.#work.remove())
   }
 
@@ -116,7 +116,7 @@ export default class Upload {
     if (!all.has(this)) return
     const text = substitute({ name: this.file.file.name }, texts.NLS_notSent)
     const isOfWrongKind = code === 400
-    // 413 is said of a file that is too large.
+    // Status 413 means that the file is too large.
     this.isRefused = isOfWrongKind || code === 413
     const reason = isOfWrongKind ? texts.NLS_fileNotSupported : message || details?.[0] || texts.NLS_error
     this.failure = `${text} ${reason}`
@@ -137,7 +137,7 @@ export function isSamePlace(one: Place, other?: Place): boolean {
 
 async function send(file: File, { layer, objectId }: Place): Promise<AttachmentInfo> {
   const form = new FormData()
-  // Safari sends nothing of a file that comes from the browser's store, but all of one that is made of it.
+  // Safari sends files from the browser's storage as empty ones, so create a new file from the stored one.
   form.append('attachment', new File([file], file.name, file))
   const { attachmentId: id } = await layer.addAttachment(objectId, form)
   const url = attachmentAddress(layer, objectId, id)
@@ -148,7 +148,7 @@ function isOf({ name, size }: File, info: AttachmentInfo): boolean {
   return info.size === size && storedName(info.name) === storedName(name)
 }
 
-/** Services keep names without blanks. */
+/** Services replace the spaces in file names. */
 function storedName(name: string): string {
   return name.replaceAll(' ', '_')
 }

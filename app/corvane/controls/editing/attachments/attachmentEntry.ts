@@ -5,10 +5,10 @@ import type { AttachmentInfo } from '../../../layers/features/attachments'
 import jsapi from '../../../nls/jsapi'
 import attachmentLink from '../../attachmentLink'
 
-/** Bytes; a larger picture isn't worth its way for a preview. */
+/** Bytes. Larger images aren't downloaded for a preview. */
 const largest = 12_000_000
 
-/** One stored file: a link to it with a small picture and, where it may be deleted, a button for that. */
+/** An attachment in the list: a link with a preview and, if the user may delete the file, a button for that. */
 export default function attachmentEntry(
   { id, name, url, objectId, contentType = '', size = 0 }: AttachmentInfo,
   remove: (() => unknown) | null,
@@ -31,7 +31,7 @@ export default function attachmentEntry(
   return entry
 }
 
-/** A small picture of a file, or the sign for a file that has none. */
+/** A small preview of an image, or an icon for any other file. */
 export function preview(source: File | string | null): HTMLElement {
   const frame = make('span', 'preview')
   const isFile = source instanceof File
@@ -40,7 +40,7 @@ export function preview(source: File | string | null): HTMLElement {
   const picture = make('img', '', { alt: '', loading: isFile ? 'eager' : 'lazy', decoding: 'async' })
   const done = () => isFile && URL.revokeObjectURL(address)
   picture.addEventListener('load', done)
-  // Some phones' formats are none that a browser draws.
+  // Browsers can't display the image formats of some phones.
   picture.addEventListener('error', () => {
     done()
     picture.remove()

@@ -4,15 +4,15 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { AttachmentInfo } from '../../../layers/features/attachments'
 import request from '../../../request'
 
-/** What is worth waiting for before features are deleted. */
+/** Limits for reading attachments before their features are deleted. */
 const most = { features: 10, bytes: 20_000_000, milliseconds: 5000 }
 
-/** The files that belonged to features; null stands for those that couldn't be read. */
+/** The attachments of deleted features. Null stands for one that couldn't be read. */
 export type DeletedFiles = Map<Graphic, (File | null)[]>
 
 /**
- * Adds to `known` the files of features that are about to be deleted, so that an undo brings them back, too. Where an
- * earlier try has deleted a feature, there is nothing to read any more: what that one has read stays.
+ * Adds the attachments of features that are about to be deleted to `known`, so that an undo can restore them. If an
+ * earlier attempt has already deleted a feature, the files that it read are kept.
  */
 export default async function readFiles(
   layer: FeatureLayer,
@@ -47,7 +47,7 @@ async function findFiles(layer: FeatureLayer, features: Graphic[]): Promise<Dele
 
 async function readFile({ url, name, contentType: type, size }: AttachmentInfo): Promise<File> {
   const blob = await request<Blob>({ url, handleAs: 'blob', timeout: most.milliseconds })
-  // A page that tells of an error may come as if it were the file.
+  // The server may send an error page as if it were the file.
   if (size && blob.size !== size) throw new Error(`The server returned something other than ${name}.`)
   return new File([blob], name, { type })
 }

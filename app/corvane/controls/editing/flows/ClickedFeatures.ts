@@ -7,10 +7,10 @@ import type SelectionHelper from '../SelectionHelper'
 import type EditSaver from '../saving/EditSaver'
 import { layerOf } from './Reshaping'
 
-/** Pixels around a finger. */
+/** The minimum tolerance for touch, in pixels. */
 const fingerReach = 14
 
-/** Selects what is clicked. Of two quick clicks the later counts. */
+/** Selects the features at a click. If another click follows before that has finished, only the later one counts. */
 export default class ClickedFeatures {
   constructor(
     private settings: EditorSettings,
@@ -18,7 +18,9 @@ export default class ClickedFeatures {
     private saves: EditSaver,
   ) {}
 
-  /** What was hit first, then the nearest, and areas last; null when nobody waits for them any more. */
+  /**
+   * Returns the feature that was hit, then the nearest ones, and areas last. Null if the selection has changed since.
+   */
   async find({ mapPoint, graphic, pointerType }: MapPointerEvent): Promise<Graphic[] | null> {
     const { settings, helper } = this
     const { layers, singleSelectionTolerance } = settings
@@ -32,16 +34,16 @@ export default class ClickedFeatures {
     const { turn } = helper
     let found = await selecting
     if (turn !== helper.turn) return null
-    // A large symbol or a text reaches farther than its place.
+    // A large symbol or a text may extend beyond the tolerance around its location.
     if (hit && layer && !found.includes(hit) && !helper.silent.includes(layer)) {
       const objectIds = [hit.attributes[layer.objectIdField] as number]
       found = [...found, ...(await helper.selectFeatures([layer], { objectIds }, SELECTION_ADD))]
       if (turn !== helper.turn) return null
     }
     if (mayBeOld()) void this.saves.inTurn(() => this.#readAgain(found))
-    // Each layer answers in the order in which it is drawn.
+    // Layers return features in drawing order, so reverse them to start with the topmost.
     const lists = layers.map((one) => found.filter((feature) => layerOf(feature) === one).reverse())
-    // An area would hide what lies on it.
+    // Put areas last, because they would hide the features on top of them.
     const isArea = ({ geometry }: Graphic) => Number(geometry?.type === 'polygon')
     found = nearestFirst(lists, mapPoint, settings.map.getResolution()).sort((a, b) => isArea(a) - isArea(b))
     return hit && found.includes(hit) ? [hit, ...found.filter((feature) => feature !== hit)] : found

@@ -30,11 +30,11 @@ import type { SelectedTemplate } from '../TemplatePicker'
 
 const texts = jsapi.widgets.editor.saving
 
-/** Draws features by their templates, and has them saved. */
+/** Draws new features from templates, and saves them. */
 export default class NewFeatures {
-  /** How the present one is drawn: the template's tool, or one that was chosen instead. */
+  /** The current drawing tool: the template's own, or the one that the user selected instead. */
   drawingTool: string | null = null
-  /** Drawn, and saved once their values are filled in. All get those of the first. */
+  /** New features that are saved once the user has filled in the first one's values. The others get the same values. */
   unsaved: { graphics: Graphic[]; layer: FeatureLayer; files: KeptFile[]; kept: Handle } | null = null
   #drawing: Handle | null = null
 
@@ -43,7 +43,7 @@ export default class NewFeatures {
     private settings: EditorSettings,
   ) {}
 
-  /** Whether one is being drawn. */
+  /** Whether the user is drawing a feature. */
   get isBusy(): boolean {
     return !!this.#drawing
   }
@@ -61,11 +61,11 @@ export default class NewFeatures {
     this.#drawing = handles(
       settings.drawToolbar.on('draw-end', ({ geometry }) => {
         const take = taking(geometry)
-        // Whatever is begun next isn't disturbed by the saving of this one.
+        // End this drawing before it is saved, so that saving doesn't disturb what the user does next.
         editor.templatePicker.clearSelection()
         take()
       }),
-      // Whoever goes on to something else in the middle of a drawing finds it on the map, as far as it goes.
+      // An unfinished drawing stays on the map when the user switches to something else.
       settings.drawToolbar.on('leave', ({ geometry }) => {
         const text = substitute({ layer: layer.name, reason: '' }, texts.NLS_notAdded).trim()
         offerRetry(settings.map, text, [geometry], taking(geometry), undefined, true)
@@ -91,7 +91,7 @@ export default class NewFeatures {
     isBetween: boolean,
   ): Promise<void> {
     const { map } = this.settings
-    // Whoever zooms out while drawing wouldn't see what became of it.
+    // If the user has zoomed since, and the layer isn't visible any more, they wouldn't see the new feature.
     if (layer.getMap() && !layer._isMapAtVisibleScale) {
       const reason = jsapi.widgets.templatePicker.outOfScale
       const text = substitute({ layer: layer.name, reason }, texts.NLS_notAdded)
@@ -122,7 +122,7 @@ export default class NewFeatures {
     return !layerInfos.find(({ featureLayer }) => featureLayer === layer)?.disableAttributeUpdate
   }
 
-  /** Whether its user has to say something before it can be saved, or can't say anything later. */
+  /** Whether required values are missing, or values can't be changed once the feature is saved. */
   #lacksValues(layer: FeatureLayer, attributes: Attributes): boolean {
     const isMissing = ({ name, nullable, editable, defaultValue }: Field) =>
       !nullable && editable && (attributes[name] === undefined ? defaultValue : attributes[name]) == null
@@ -145,7 +145,7 @@ export default class NewFeatures {
     if (saved.length && (layer.renderer?.type as string) === 'heatmap') layer.refresh()
   }
 
-  /** Its values are filled in, or its editor goes: now it is saved. */
+  /** Saves the new features after the user has closed their form or the editor. */
   saveUnsaved(): void {
     const { unsaved, editor } = this
     if (!unsaved) return
@@ -156,15 +156,15 @@ export default class NewFeatures {
     const files = this.#endUnsaved()
     const [first, ...others] = graphics
     for (const graphic of others) graphic.attributes = structuredClone(first!.attributes)
-    // Whoever has filled in its form is done with it.
+    // The user has already filled in the form, so don't open the features again once they are saved.
     attend(graphics, false)
     void this.#save(graphics, layer, { files, isUnready })
   }
 
-  /** Its values come first, where one is needed or none can be changed once it is saved. */
+  /** Asks for values before saving, because some are required, or none can be changed later. */
   #ask(graphics: Graphic[], layer: FeatureLayer, files: KeptFile[] = []): void {
     const { editor, settings } = this
-    // The window may hold another one, when several are tried again.
+    // When several features are tried again, the window may still show another one.
     if (this.unsaved) editor._hideAttributeInspector()
     const edit = new PendingEdit({ layer, adds: graphics })
     for (const graphic of graphics)
@@ -186,7 +186,7 @@ export default class NewFeatures {
     this.#offerWayOut()
   }
 
-  /** Closing the window saves it: that is said, and there is another way. */
+  /** Explains that closing the window saves the feature, and adds a button to discard it. */
   #offerWayOut(): void {
     const { editor } = this
     const { deleteBtn, domNode } = editor.attributeInspector
@@ -205,7 +205,7 @@ export default class NewFeatures {
     return files
   }
 
-  /** Hands over the files that were chosen for it. */
+  /** Removes the unsaved features from the map, and returns the files that were selected for them. */
   #endUnsaved(): KeptFile[] {
     const { graphics, files, kept } = this.unsaved!
     this.unsaved = null
@@ -216,7 +216,7 @@ export default class NewFeatures {
     return [...files, ...this.editor.attributeInspector.attachmentEditor.takeFiles()]
   }
 
-  /** What of an area lies between those that are there already. */
+  /** The parts of a drawn area that fit between the existing areas. */
   async #fit(area: Polygon, layer: FeatureLayer): Promise<Polygon[]> {
     const { rings: paths, spatialReference } = area
     const { features } = await layer.queryFeatures({ geometry: area })
@@ -229,7 +229,7 @@ export default class NewFeatures {
   }
 }
 
-/** What a new feature begins with: the values of its template, or that of the class of symbols that was chosen. */
+/** The initial values of a new feature: those of its template, or the value of the selected class. */
 function valuesOf({ template, symbolInfo, featureLayer }: SelectedTemplate): Attributes {
   const { renderer } = featureLayer!
   const field = renderer instanceof UniqueValueRenderer && renderer.attributeField
@@ -237,10 +237,10 @@ function valuesOf({ template, symbolInfo, featureLayer }: SelectedTemplate): Att
   return template?.prototype?.attributes ?? ofClass
 }
 
-/** Null for an area that covers nothing. A sound one stays as it is, corner by corner. */
+/** Repairs a polygon. A valid one is returned unchanged, and one without any area becomes null. */
 export function soundOf(polygon: Polygon): Polygon | null {
   const sound = simplify(polygon)
-  // With the way that they run, by which services tell holes.
+  // Sides include their direction, because services use it to recognize holes.
   const sides = ({ rings }: Polygon) =>
     rings.flatMap((ring) => ring.slice(1).map(([x, y], index) => `${ring[index]!.slice(0, 2)} ${x},${y}`))
   const known = sides(polygon)

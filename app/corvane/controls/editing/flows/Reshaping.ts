@@ -5,14 +5,14 @@ import Edit from '../../../toolbars/edit'
 import textSymbolOf from '../../../toolbars/edit/textSymbolOf'
 import type EditorSettings from '../EditorSettings'
 
-/** The feature that can be moved and reshaped on the map, and the tools that it has for that. */
+/** Lets users move and reshape one feature on the map, with the tools that fit it. */
 export default class Reshaping {
   feature: Graphic | null = null
-  /** A line or an area is scaled and turned first, and reshaped after a further click. */
+  /** Lines and areas can be scaled and rotated first. The next click switches to editing their vertices. */
   #resizesNext = true
-  /** It has another shape that nobody has taken to save it. */
+  /** Whether the feature has a new shape that still has to be saved. */
   #isChanged = false
-  /** A point is hard to tell from those around it. */
+  /** Marks an edited point, which is hard to tell from the points around it. */
   #ring: Highlight
 
   constructor(private settings: EditorSettings) {
@@ -20,13 +20,13 @@ export default class Reshaping {
     this.#ring.setVisible(true)
   }
 
-  /** The tools have ended something. */
+  /** Call this after the user has changed the feature with the edit toolbar. */
   changed(): void {
     this.#isChanged = this.settings.editToolbar.getCurrentState().isModified
     this.mark()
   }
 
-  /** The feature if it has to be saved; whoever takes it does that. */
+  /** Returns the feature if it has to be saved, which is then up to the caller. */
   takeChanged(): Graphic | null {
     const feature = this.#isChanged ? this.feature : null
     this.#isChanged = false
@@ -47,7 +47,7 @@ export default class Reshaping {
     this.settings.editToolbar.deactivate()
   }
 
-  /** Rings points where they are now, unless one is being dragged. */
+  /** Moves the ring to the edited point, or hides it while the point is being dragged. */
   mark(isDragged = false): void {
     const isOfPoints = /point$/.test(this.feature?.geometry?.type ?? '')
     this.#ring.moveTo(isOfPoints && !isDragged ? this.feature! : undefined)
@@ -63,7 +63,7 @@ export default class Reshaping {
     const entry = layerInfos.find(({ featureLayer }) => featureLayer === layer)
     const { canUpdate } = layer?.getEditCapabilities({ feature, userId: userIds[layer.id] }) ?? {}
     const tools = this.#toolsFor(feature, layer)
-    // Measures would be lost: the page doesn't know them.
+    // The page doesn't load M values, so a new shape would lose them.
     if (!canUpdate || entry?.disableGeometryUpdate || !layer?.allowGeometryUpdates || layer.hasM) {
       editToolbar.deactivate()
       return
@@ -75,9 +75,9 @@ export default class Reshaping {
   }
 
   #toolsFor(feature: Graphic, layer: FeatureLayer | null): number {
-    // Points have no size, several of them neither.
+    // Points and multipoints can't be scaled.
     const resizes = !/point$/i.test(layer?.geometryType ?? '') && (isNote(layer) || this.#resizesNext)
-    // A service keeps no text symbols: there the text is one of the feature's values.
+    // Services don't store text symbols. Their texts are values of the features.
     const isText = !resizes && !layer?.url && !!textSymbolOf(feature)
     this.#resizesNext = !resizes && !isText
     if (resizes) return Edit.MOVE | Edit.ROTATE | Edit.SCALE
@@ -85,12 +85,12 @@ export default class Reshaping {
   }
 }
 
-/** Map notes are only moved, turned and scaled. */
+/** Map notes can only be moved, rotated, and scaled. */
 function isNote(layer: FeatureLayer | null): boolean {
   return !!layer && !layer.url && layer.id.startsWith('mapNotes')
 }
 
-/** Features of the editor lie in feature layers. */
+/** The editor's features are always in feature layers. */
 export function layerOf(feature: Graphic): FeatureLayer | null {
   return feature.getLayer() as FeatureLayer | null
 }

@@ -3,8 +3,8 @@ import { handles, listen } from 'toolkit/Handle'
 import { hasWork } from '../../../unsaved/keepWork'
 
 /**
- * Ends what is being entered when the page is left or goes to the background, before anybody else hears of it: what
- * can be taken is on its way then and kept. The page asks as long as something isn't saved.
+ * Commits the user's input when the page is closed or moves to the background. This runs before other listeners, so
+ * that valid input is already being saved and stored by then. The browser asks before unsaved changes are lost.
  */
 export default function commitOnLeave(commit: () => void, isValid: () => boolean): Handle {
   const options = { capture: true }

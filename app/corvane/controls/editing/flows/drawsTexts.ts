@@ -2,7 +2,7 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import type MapSymbol from '../../../symbols/MapSymbol'
 import TextSymbol from '../../../symbols/TextSymbol'
 
-/** What renderers draw with, each in its own way. */
+/** Where the different renderers have their symbols. */
 interface Symbols {
   symbol?: MapSymbol | null
   infos?: { symbol: MapSymbol | null }[]

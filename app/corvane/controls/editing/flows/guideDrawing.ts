@@ -7,8 +7,8 @@ import { type DrawType, nextStep, ways } from '../../../toolbars/draw/types'
 import type EditorSettings from '../EditorSettings'
 
 /**
- * Says at the foot of the map how to draw by finger or by keyboard: they have no pointer for words to stand beside.
- * Who has chosen a tool by keyboard goes on at the map.
+ * Explains at the bottom of the map how to draw by touch or keyboard, because there is no pointer to show a tooltip at.
+ * If a tool was activated by keyboard, moves the focus to the map.
  */
 export default function guideDrawing({ drawToolbar, map }: EditorSettings): Handle {
   let notice: Handle | undefined
@@ -27,7 +27,7 @@ export default function guideDrawing({ drawToolbar, map }: EditorSettings): Hand
   )
 }
 
-/** What is dragged can't be drawn so. */
+/** Empty for tools that draw by dragging, which doesn't work with a keyboard. */
 function forKeyboard(type: DrawType): string {
   const { NLS_enterCorners, NLS_enterPlace } = jsapi.widgets.editor
   return { click: NLS_enterPlace, shape: NLS_enterPlace, clicks: NLS_enterCorners, drag: '' }[ways[type]]

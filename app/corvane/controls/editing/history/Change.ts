@@ -2,12 +2,12 @@ import isSameShape from '../../../geometry/isSameShape'
 import Graphic from '../../../graphic'
 import type { Expectation } from '../saving/changedSince'
 
-/** What an edit changed in one feature. Whatever it left alone stays as it is, also its ids. */
+/** What an edit changed in one feature. Undo and redo leave everything else alone, including the feature's IDs. */
 export default class Change {
   #before: Graphic
   #after: Graphic
 
-  /** `after` is how the edit left the feature; without it, how it is now. */
+  /** `after` is the feature's state right after the edit. Defaults to its current state. */
   constructor(
     readonly feature: Graphic,
     before: Graphic,
@@ -17,7 +17,7 @@ export default class Change {
     this.#after = copyOf(after)
   }
 
-  /** What undoing it sends, or doing it again, and what that replaces. */
+  /** What to send to undo or redo the change, and what that replaces. */
   turnTo(isDone: boolean, objectIdField: string): Expectation & { after: Graphic } {
     const [from, to] = isDone ? [this.#before, this.#after] : [this.#after, this.#before]
     const names = Object.keys({ ...from.attributes, ...to.attributes }).filter(
@@ -28,7 +28,7 @@ export default class Change {
       const values = Object.fromEntries(names.map((name) => [name, attributes[name] ?? null]))
       return copyOf({
         geometry: isReshaped ? geometry : null,
-        // A feature that was deleted and brought back has another id by now.
+        // If the feature was deleted and restored, it may have a new ID.
         attributes: { ...values, [objectIdField]: this.feature.attributes[objectIdField] },
       })
     }
@@ -36,7 +36,7 @@ export default class Change {
   }
 }
 
-/** Of its place and its values alone. */
+/** Copies only the geometry and the attributes. */
 export function copyOf({ geometry, attributes }: Pick<Graphic, 'geometry' | 'attributes'>): Graphic {
   return new Graphic(structuredClone({ geometry: geometry?.toJson(), attributes }))
 }

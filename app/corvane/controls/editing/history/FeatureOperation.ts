@@ -11,45 +11,47 @@ import changedSince, { wholeOf } from '../saving/changedSince'
 import refusalIn from '../saving/refusalIn'
 import Change, { copyOf } from './Change'
 
-/** Somebody has changed something between the look at it and the save. */
+/** Someone else has changed a feature after it was checked, but before it was saved. */
 export class ChangedMeanwhile extends Error {}
 
 export interface FeatureOperationOptions extends OperationOptions {
   featureLayer?: FeatureLayer
   addedGraphics?: Graphic[]
   deletedGraphics?: Graphic[]
-  /** What belonged to those. */
+  /** The attachments of the deleted features. */
   deletedFiles?: DeletedFiles
-  /** How the changed features were, in the order of `postUpdatedGraphics`. */
+  /** The changed features before the edit, in the order of `postUpdatedGraphics`. */
   preUpdatedGraphics?: Graphic[]
   postUpdatedGraphics?: Graphic[]
-  /** How the edit left them, where they may have been changed further meanwhile. */
+  /** The changed features right after the edit, if they may have changed further since. */
   postUpdatedStates?: Graphic[]
-  /** What was saved with the same one is undone with it. */
+  /** Operations with the same `step` are undone together. */
   step?: object
 }
 
 /**
- * A saved edit of one layer's features. To undo it, or to repeat it, is another edit of them, which sends only what it
- * turns: what others have changed in the same features stays.
+ * A saved edit of one layer's features. Undo and redo are new edits, which send only what this one has changed. Other
+ * changes that someone has made to the same features stay.
  */
 export default abstract class FeatureOperation extends OperationBase {
   override type = 'edit'
   readonly step: object
-  /** It can't be turned any more: somebody else has deleted what was changed, or it may not be as it was. */
+  /**
+   * Whether undo and redo can't work any more: someone has deleted a changed feature, or its old state isn't allowed.
+   */
   isLost = false
-  /** How the last undo or redo ended. */
+  /** Settles when the last undo or redo has been saved or has failed. */
   outcome: Promise<void> = Promise.resolve()
 
   #layer: FeatureLayer | undefined
   #added: Graphic[]
   #deleted: Graphic[]
   #changes: Change[]
-  /** How the added and the deleted features were. */
+  /** The original state of the added and deleted features. */
   #known = new Map<Graphic, Graphic>()
-  /** What belongs to features that are deleted. */
+  /** The attachments of deleted features. */
   #files: DeletedFiles
-  /** What of all this is still there, as far as that was asked. */
+  /** The stored state of all these features, as of the last check. */
   #stored: Map<unknown, Graphic> | null = null
   #isDone = true
 
@@ -79,7 +81,7 @@ export default abstract class FeatureOperation extends OperationBase {
     return !this.#changes.length && (way === 'redo' ? this.#deleted : this.#added).length > 0
   }
 
-  /** Names what somebody else has changed of that which an undo, or a redo, would replace or delete. */
+  /** The names of values that someone else has changed, and that an undo or redo would overwrite or delete. */
   async findOthers(way: 'undo' | 'redo'): Promise<string[]> {
     const layer = this.#layer
     if (!layer) return []
@@ -96,7 +98,7 @@ export default abstract class FeatureOperation extends OperationBase {
     return changedSince(layer, [...changes, ...known], stored)
   }
 
-  /** Names the first option that is missing. */
+  /** Reports the first option that is missing. */
   protected need(
     options: FeatureOperationOptions,
     name: string,
@@ -107,7 +109,7 @@ export default abstract class FeatureOperation extends OperationBase {
   }
 
   #turn(isDone: boolean): void {
-    // One that failed goes back to its place in the history without another word to the service.
+    // After a failed undo, `stepHistory` only restores the position in the history, so there is nothing to send.
     if (isDone === this.#isDone) return
     this.#isDone = isDone
     const idField = this.#layer?.objectIdField ?? ''
@@ -135,13 +137,13 @@ export default abstract class FeatureOperation extends OperationBase {
     const edits = [given(adds), given(updates), given(deletes)] as const
     const results = await layer?.applyEdits(...edits, null, null, { check })
     const refusal = refusalIn(results)
-    // What was deleted waits for better times.
+    // A deleted feature that can't be restored now may be restored later.
     this.isLost ||= refusal?.code === 400 && !adds.length
     if (refusal) throw refusal
     let isWhole = true
     for (const graphic of adds) {
       const place = () => ({ layer: layer!, objectId: Number(graphic.attributes[layer!.objectIdField]) })
-      // Who else has brought the feature back has brought its files, too.
+      // If someone else has restored the feature and its files, an empty `before` lets the upload find them.
       for (const file of this.#files.get(graphic) ?? [])
         if (file) new Upload(new KeptFile(file), place(), { before: [] })
         else isWhole = false

@@ -3,13 +3,13 @@ import { changedText } from '../saving/PendingEdit'
 import type FeatureOperation from './FeatureOperation'
 import { ChangedMeanwhile } from './FeatureOperation'
 
-/** Somebody else has changed what would be replaced. */
+/** Someone else has changed what an undo or redo would overwrite. */
 export class ChangedByOthers extends Error {}
 
 /**
- * Undoes or redoes what was saved at once, and waits until that is saved, too. What fails goes back to its place in
- * the history, unless it can't be done any more. Unless the user is sure, what somebody else has changed since isn't
- * replaced.
+ * Undoes or redoes everything that was saved together, and waits until the result is saved, too. If that fails, the
+ * operation returns to its place in the history, unless it can never succeed. Without `isSure`, this doesn't overwrite
+ * anything that someone else has changed since.
  */
 export default async function stepHistory(
   manager: UndoManager,
@@ -30,7 +30,7 @@ export default async function stepHistory(
       await operation.outcome
     } catch (error) {
       const isAskedAgain = error instanceof ChangedMeanwhile
-      // Earlier steps don't wait for it.
+      // Remove an operation that can never succeed, so that earlier steps can be undone.
       if (operation.isLost && !isAskedAgain)
         manager.remove(way === 'undo' ? manager.position : manager.position - 1)
       else manager[way === 'undo' ? 'redo' : 'undo']()
@@ -38,12 +38,12 @@ export default async function stepHistory(
       throw error
     }
     operation = next()
-    // Operations of others stand alone.
+    // Operations of other code have no `step`, so they are undone one at a time.
     if (!step || operation?.step !== step) return
   }
 }
 
-/** In all that goes in one step. */
+/** What others have changed in everything that is undone or redone together. */
 async function findOthers(
   manager: UndoManager,
   way: 'undo' | 'redo',
@@ -55,7 +55,7 @@ async function findOthers(
     (operation) => operation !== first && (!first?.step || operation.step !== first.step),
   )
   const together = end < 0 ? next : next.slice(0, end)
-  // Operations of others don't tell.
+  // Operations of other code may not have this method.
   const found = await Promise.all(together.map((operation) => operation.findOthers?.(way) ?? []))
   return [...new Set(found.flat())]
 }

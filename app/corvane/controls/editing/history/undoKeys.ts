@@ -2,7 +2,7 @@ import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
 import letterOf from 'toolkit/letterOf'
 
-/** Ctrl or Command with z and y, but for where somebody types: fields have an undo of their own. */
+/** Listens for Ctrl+Z and Ctrl+Y, or Command on a Mac, except in form fields, which have their own undo. */
 export default function undoKeys(undo: () => void, redo: () => void): Handle {
   return listen(document, 'keydown', (event) => {
     const { ctrlKey, metaKey, target } = event

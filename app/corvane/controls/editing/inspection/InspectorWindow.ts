@@ -18,27 +18,27 @@ import spotBesideFeature from './spotBesideFeature'
 export interface InspectorWindowOptions {
   map: CorvaneMap
   layerInfos: LayerInfo[]
-  /** The caller's own, which then stands wherever the caller has put it. */
+  /** A custom inspector, which stays where the caller has put it. */
   attributeInspector?: AttributeInspector
   infoWindow: InfoWindowBase
   datePackage?: unknown
-  /** By layer id. */
+  /** User names by layer ID. */
   userIds: Record<string, string | undefined>
 }
 
-/** What only the large pop-up has. */
+/** What only `Popup` has, and not every info window. */
 type Paged = Pick<
   Popup,
   '_setPagerCallbacks' | '_prevFeatureButton' | '_nextFeatureButton' | 'reposition' | 'clearFeatures'
 >
 
-/** Pixels. */
+/** Width and height in pixels. */
 const size = [350, 375] as const
 
-/** The map's pop-up with the values of the feature that is edited. */
+/** Shows the values of the edited feature in the map's pop-up. */
 export default class InspectorWindow {
   inspector!: AttributeInspector
-  /** Whether the window has buttons to page with. */
+  /** Whether the window has buttons to page through features. */
   readonly hasPager: boolean
   readonly isCustom: boolean
   #handle: Handle | null = null
@@ -48,7 +48,7 @@ export default class InspectorWindow {
 
   constructor(
     private options: InspectorWindowOptions,
-    /** The values of another feature are seen now, or none. */
+    /** Called when the window shows another feature, or closes. */
     private onLeft: () => void,
   ) {
     const { infoWindow, attributeInspector } = options
@@ -57,7 +57,7 @@ export default class InspectorWindow {
     this.isCustom = !!attributeInspector
   }
 
-  /** Whether it is still the map's; else the map's clicks are somebody else's, too. */
+  /** Whether the map still uses this window. If not, other code has the map's clicks, too. */
   get isOnMap(): boolean {
     return this.options.map.infoWindow === this.#window
   }
@@ -66,12 +66,15 @@ export default class InspectorWindow {
     return this.#window.isShowing
   }
 
-  /** Whether the values of a feature can be seen, and what became of them. */
+  /** Whether the form shows a feature's values, and with them any errors. */
   isShownOf(feature: Graphic): boolean {
     return !this.inspector.destroyed && this.isShowing && this.inspector._currentFeature === feature
   }
 
-  /** Begins anew, as a feature that can only be added needs it: its values are open until it is stored. */
+  /**
+   * Creates a new inspector, unless the caller has provided one. If features can only be added, each inspector lets the
+   * user fill in just one.
+   */
   fill(connect: (inspector: AttributeInspector) => Handle): void {
     const { layerInfos, datePackage, attributeInspector } = this.options
     const [width, height] = size
@@ -92,7 +95,7 @@ export default class InspectorWindow {
     this.#handle = handles(
       connect(inspector),
       new TypedValues(inspector),
-      // What was typed last counts, however the window is closed.
+      // Commit the last input, no matter how the window is closed.
       this.#window.on('hide', () => {
         inspector.commit()
         inspector.tellProblem()
@@ -101,7 +104,7 @@ export default class InspectorWindow {
     )
   }
 
-  /** The features to page through, beginning with the first of them. */
+  /** Sets the features to page through. Page 1 is the first of them. */
   setPages(features: Graphic[]): void {
     this.#first = features[0]
     this.#offerPages(features.length)
@@ -115,12 +118,12 @@ export default class InspectorWindow {
     if (name) name.style.display = isOne ? 'none' : 'block'
   }
 
-  /** Without a place the window stays where it is. */
+  /** Without a place, the window stays where it is. */
   show(feature: Graphic, layer: FeatureLayer | null, place?: Point | null): void {
     const { inspector } = this
     if (inspector._currentFeature !== feature) inspector.showFeature(feature, layer)
     const { _selection: all, _numFeatures: total } = inspector
-    // Pages go round, and begin with what was clicked.
+    // Page numbers start at the clicked feature, and continue with the first one after the last.
     const start = Math.max(0, all.indexOf(this.#first!))
     const index = ((all.indexOf(feature) - start + total) % total) + 1
     const title = total > 1 ? substitute({ index, total }, jsapi.widgets.popup.NLS_pagingInfo) : layer?.name
@@ -132,14 +135,14 @@ export default class InspectorWindow {
     this.onLeft()
   }
 
-  /** Beside the feature if there is room, so that it can be seen and reshaped; else where it was clicked. */
+  /** Puts the window beside the feature, so that the user can see and reshape it, or at `place` if there is no room. */
   standAt(feature: Graphic, place: Point | ScreenPoint): void {
     const { map } = this.options
     const beside = spotBesideFeature(feature, map)
     const pixel = 'spatialReference' in place ? map.toScreen(place) : place
     if (beside) this.#window.show(map.toMap(beside.place), beside.anchor)
     else this.#window.show(place, map.getInfoWindowAnchor(pixel))
-    // While it was hidden it couldn't be scrolled back.
+    // A hidden window can't scroll, so scroll back to the top now.
     if (this.#note.parentElement) this.#note.parentElement.scrollTop = 0
   }
 
@@ -147,14 +150,14 @@ export default class InspectorWindow {
     this.#window.focus()
   }
 
-  /** Who deletes from it by keyboard goes on with the map. */
+  /** If the focus was in the window, for example on its Delete button, it moves to the map. */
   hide(): void {
     const hadFocus = this.#window.domNode.contains(document.activeElement)
     this.#window.hide()
     if (hadFocus && !this.isShowing) this.options.map.surface.focus({ preventScroll: true })
   }
 
-  /** After what stands in it has changed. */
+  /** Call this after the content of the window has changed. */
   reposition(): void {
     if (this.isShowing) this.#window.reposition?.()
   }
@@ -175,7 +178,7 @@ export default class InspectorWindow {
   }
 }
 
-/** Why somebody can only look at a feature; empty for one that can be changed, or that isn't stored yet. */
+/** Why the user can't edit a feature. Empty if they can, or if the feature isn't saved yet. */
 function whyFixed(
   feature: Graphic,
   layer: FeatureLayer | null,

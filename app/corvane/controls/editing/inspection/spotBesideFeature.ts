@@ -3,10 +3,10 @@ import ScreenPoint from '../../../geometry/ScreenPoint'
 import type Graphic from '../../../graphic'
 import type CorvaneMap from '../../../map'
 
-/** Pixels: for the handles around a shape, and of a window at least. */
+/** Pixels: the space for the handles around a shape, and the minimum height of a window. */
 const [handles, height] = [30, 240]
 
-/** Where a window leaves a line or an area free; null where there is no room for both. */
+/** Where to put a window so that it doesn't cover a line or an area. Null for points, or if there is no room. */
 export default function spotBesideFeature(
   { geometry }: Graphic,
   map: CorvaneMap,

@@ -22,7 +22,7 @@ afterEach(async () => {
   map.container.remove()
 })
 
-/** A bench on the map, and how it is stored. */
+/** Adds a bench to the map. `stored` reads its remark from the service. */
 async function putBench() {
   map = plainMap(400, 300)
   layer = new FeatureLayer(furniture, { outFields: ['*'] })
@@ -46,7 +46,7 @@ async function putBench() {
 
 const told = () => map.root.querySelector('.corvaneMapNotices')?.textContent ?? ''
 
-it('saves what different tools do to a feature in their order, and takes none of it for somebody else’s', async () => {
+it("saves changes from different tools in order, and doesn't mistake them for someone else's", async () => {
   const { stored, change } = await putBench()
   let isSlow = true
   vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
@@ -64,7 +64,7 @@ it('saves what different tools do to a feature in their order, and takes none of
   expect(await stored()).toBe('Third')
 })
 
-it('asks before it replaces what was saved here when somebody else was signed in, or nobody', async () => {
+it('asks before overwriting a change that was saved on this page before the user signed in', async () => {
   const { stored, change } = await putBench()
   await new EditSaver(map).save([change('Gas', { REMARK: 'New' })])
   kernel.id.registerToken({ server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' })
@@ -73,7 +73,7 @@ it('asks before it replaces what was saved here when somebody else was signed in
   expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('Remark (Gas)')])
 })
 
-it('asks before what an earlier page has left replaces what was saved here, whatever waits here, too', async () => {
+it("asks before an earlier page's edit overwrites a saved change, even if a newer change is waiting", async () => {
   const { stored, change } = await putBench()
   await new EditSaver(map).save([change('Gas', { REMARK: 'New' })])
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
@@ -86,7 +86,7 @@ it('asks before what an earlier page has left replaces what was saved here, what
   expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('2 changes wait')])
 })
 
-it('asks also when somebody else is quicker than the save, and forgets nobody’s words', async () => {
+it("asks if someone else saves first, and shows the user's full text if it can't be saved", async () => {
   const { bench, stored, change } = await putBench()
   const { OBJECTID } = bench.attributes
   const edit = (edits: object) => {
@@ -128,7 +128,7 @@ it('asks also when somebody else is quicker than the save, and forgets nobody’
   expect(told()).toContain(`Remark (${text}) – There is no record ${OBJECTID}.`)
 })
 
-it('deletes what was changed without reception, too, without a question', async () => {
+it("doesn't ask before deleting a feature that the user has changed and deleted offline", async () => {
   const { bench, stored, change } = await putBench()
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
   await new EditSaver(map).save([change('Broken', {})])

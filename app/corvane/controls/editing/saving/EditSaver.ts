@@ -20,7 +20,7 @@ import { attend } from './unattended'
 
 const texts = jsapi.widgets.editor.saving
 
-/** Where the page shows a feature's values, and beside them what became of them. */
+/** A form that shows a feature's values, with any errors beside them. */
 interface ShownValues {
   isShownOf(feature: Graphic): boolean
   inspector: { hasDraft(feature: Graphic, fieldName: string): boolean }
@@ -28,30 +28,29 @@ interface ShownValues {
 
 interface Unsaved {
   edit: PendingEdit
-  /** Whose fields may show it. */
+  /** The saver whose form may show the edit. */
   owner: EditSaver
-  /** Keeps the page, and the edit for the next one. */
+  /** Makes the browser ask before the page is closed, and stores the edit for the next page. */
   kept: Kept
-  /** Why it isn't saved; null while it is on its way. */
+  /** Why saving failed. Null while it is in progress. */
   failure: Error | null
-  /** Said on the map; else its values stand in their fields, with the reason. */
+  /** Whether a notice on the map reports the failure. Otherwise, the form shows it beside the values. */
   isTold: boolean
-  /** Nobody has said yet that it is to be sent. */
+  /** Whether the user hasn't submitted the edit yet. */
   isDraft: boolean
-  /** An earlier page has left it: it is older than all that was made here. */
+  /** Whether an earlier page has left the edit. It is then older than all edits of this page. */
   isLeft: boolean
-  /** Waits for the user, or for the network. */
+  /** Waits for the user or the network before trying again. */
   offer: Handle | null
 }
 
-/** In the order in which they were made, whoever made them: editors come and go. */
+/** The unsaved edits of all editors, oldest first. They remain after their editor is closed. */
 const unsaved = new Set<Unsaved>()
 
 /**
  * The one way to save features, for every tool: `new EditSaver(map).save([{ layer, updates, preUpdates }])`.
- *
- * Saves edits, one after the other as they were made. What is saved enters the history; what isn't stays on the map,
- * with the reason and a way to try again, also after whoever made it is gone.
+ * Edits are saved one after the other. Saved ones enter the undo history. Others stay on the map, with the reason and a
+ * way to try again, even after the tool that made them is closed.
  */
 export default class EditSaver {
   #last: Promise<unknown> = Promise.resolve()
@@ -64,19 +63,22 @@ export default class EditSaver {
     private values?: ShownValues,
   ) {}
 
-  /** Whether something is on its way that can be undone once it is saved. */
+  /** Whether an edit is being saved that can be undone afterwards. */
   get isSaving(): boolean {
     return [...unsaved].some(({ owner, failure }) => owner === this && !failure)
   }
 
-  /** What is asked from now on may be answered as it was before a save: the function tells whether there was one. */
+  /**
+   * Call this before a query. The returned function tells whether an edit was being saved in the meantime: the response
+   * may then be outdated.
+   */
   watch(): () => boolean {
     const begun = this.#begun
     const wasBusy = begun > this.#ended
     return () => wasBusy || this.#begun > begun
   }
 
-  /** Does something once all that was begun before has ended. */
+  /** Runs a task after all earlier ones have finished. */
   inTurn<T>(task: () => Promise<T>): Promise<T> {
     this.#begun++
     const turn = this.#last.then(task)
@@ -87,7 +89,7 @@ export default class EditSaver {
     return turn
   }
 
-  /** Answers which of the edits are saved as a whole. */
+  /** Returns the edits that were saved completely. */
   async save(edits: LayerEdit[]): Promise<LayerEdit[]> {
     const step = this.history ? {} : undefined
     const pending = edits.flatMap((edit) => {
@@ -100,7 +102,7 @@ export default class EditSaver {
     return ready.flatMap(({ edit }, index) => (isSaved[index] ? edit : []))
   }
 
-  /** What isn't saved and can't be seen in its field any more is told on the map. */
+  /** Reports failed edits on the map if the form doesn't show them any more. */
   tellLeft(): void {
     for (const entry of [...unsaved])
       if (entry.owner === this && entry.failure && !entry.isTold && !this.#isShown(entry.edit)) {
@@ -109,20 +111,20 @@ export default class EditSaver {
       }
   }
 
-  /** Sends an edit that `user` left, without disturbing anybody. */
+  /** Sends an edit that `user` left on an earlier page, without interrupting anyone. */
   resume(edit: PendingEdit, user: string): void {
     attend(edit.adds, false)
     void this.#send([this.#keep(edit, user)], false)
   }
 
-  /** Offers an edit that was never sent. */
+  /** Offers to save an edit that was never submitted. */
   offer(edit: PendingEdit, user?: string): void {
     this.#fail(this.#keep(edit, user, true), new Error(''))
   }
 
-  /** Sends edits together, and answers for each whether it is saved. */
+  /** Sends edits together, and returns whether each one was saved. */
   async #run(edits: PendingEdit[]): Promise<boolean[]> {
-    // Where nothing was changed, nobody has to wait.
+    // If nothing has changed, don't wait for earlier edits.
     if (edits.every(({ isEmpty }) => isEmpty)) {
       for (const { ended } of edits) ended?.(true)
       return edits.map(() => true)
@@ -131,12 +133,12 @@ export default class EditSaver {
   }
 
   #send(entries: Unsaved[], isAsked = true): Promise<boolean[]> {
-    // A drawing can be seen until the layer has it.
+    // Show new shapes on the map until the layer draws them.
     const shapes = entries.flatMap(({ edit }) => edit.adds.flatMap(({ geometry }) => geometry ?? []))
     const drawn = sketch(this.map, shapes)
     const task = async () => {
       const maySend = ({ edit, kept }: Unsaved) => {
-        // By what it is found again is only known now.
+        // Store the edit again: only now is it known how to find its new features later.
         if (edit.adds.length) write()
         return kept.maySend(isAsked)
       }
@@ -166,7 +168,7 @@ export default class EditSaver {
     }
     unsaved.add(entry)
     giveWay(!entry.isLeft)
-    // Who has put the old value back has nothing to lose.
+    // If the user has put the old value back, there is nothing to lose.
     const isDropped = () => !!entry.failure && !entry.isTold && !this.#isDraft(edit)
     entry.kept = keepWork<KeptEdit>({
       address: addressOf(edit.layer),
@@ -189,7 +191,7 @@ export default class EditSaver {
     else entry.offer = listen(window, 'online', () => this.#tryAgain(entry))
   }
 
-  /** Whether all of it are values whose fields can be seen. */
+  /** Whether the edit consists only of values, and the form shows all of them. */
   #isShown({ adds, deletes, changes, shapes }: PendingEdit): boolean {
     const isOfValues = !adds.length && !deletes.length && !shapes.length
     return isOfValues && changes.every(({ feature }) => this.values?.isShownOf(feature))
@@ -211,7 +213,7 @@ export default class EditSaver {
 
   #tell(entry: Unsaved): void {
     const { edit, failure, isDraft } = entry
-    // It may stand nowhere else any more.
+    // Include the input, because it may not be visible anywhere else.
     const entered = isDraft || !edit.adds.length ? enteredIn(edit) : ''
     const reason = [entered, failure!.message].filter(Boolean).join(' – ')
     const text = substitute({ layer: edit.layer.name, reason }, whatFailed(edit))
@@ -235,7 +237,7 @@ export default class EditSaver {
   }
 }
 
-/** Also what was on its way when it was let go is taken out once it has arrived. */
+/** Also called when an edit is saved after its user has signed out, to remove it from the browser's storage. */
 function drop(entry: Unsaved, isSaved = false): void {
   const isNew = unsaved.delete(entry)
   entry.offer?.remove()
@@ -243,7 +245,9 @@ function drop(entry: Unsaved, isSaved = false): void {
   if (isNew) entry.edit.ended?.(isSaved)
 }
 
-/** Only the last try for a value counts; `isNew`: there is one that the user makes just now. */
+/**
+ * Removes from failed edits whatever a later one overwrites. `isNew` means that the user has just made the last edit.
+ */
 function giveWay(isNew = false): void {
   const entries = [...unsaved]
   entries.forEach((entry, index) => {
@@ -253,7 +257,7 @@ function giveWay(isNew = false): void {
   })
 }
 
-/** In the words of whoever entered it, however many. */
+/** Everything that the user entered in an edit, without shortening it. */
 function enteredIn({ layer, adds, changes }: PendingEdit): string {
   const isSaid = (name: string, { attributes }: Graphic) =>
     name !== layer.objectIdField && (!adds.length || attributes[name] != null)

@@ -3,25 +3,25 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { EditResults } from '../../../layers/features/edits'
 import type KeptFile from '../../../unsaved/KeptFile'
 
-/** What is to be saved in one layer. */
+/** Changes to save in one layer. */
 export default interface LayerEdit {
   layer?: FeatureLayer | null
   adds?: Graphic[] | null
-  /** One without a geometry keeps the feature's. */
+  /** An update without a geometry keeps the feature's shape. */
   updates?: Graphic[] | null
   deletes?: Graphic[] | null
-  /** The changed features as they were, from a tool that cuts or merges. */
+  /** The features in `updates` before the change, if the caller knows their state. */
   preUpdates?: (Graphic | undefined)[]
-  /** What the first new feature gets once it is there. */
+  /** Attachments for the first new feature, which are uploaded once it is saved. */
   files?: KeptFile[]
-  /** Something that was entered for it can't be taken: it isn't sent yet. */
+  /** Some of the user's input is invalid, so the edit isn't sent yet. */
   isUnready?: boolean
-  /** The same for many features: it is sent in portions, and what can be saved is, whatever becomes of the rest. */
+  /** Makes the same change to many features. They are sent in portions, and those that fail don't affect the others. */
   isBatch?: boolean
-  /** Gets each request as it leaves. */
+  /** Called with each request when it is sent. */
   sent?: (results: Promise<EditResults>) => void
-  /** Once, however late it is: whether all of it is saved. Else it was given up, or belongs to somebody who left. */
+  /** Called once, possibly much later. `isSaved` is false if the edit was given up, or if its user has signed out. */
   ended?: (isSaved: boolean) => void
-  /** Has it put right where it can't be changed later; false when there is no form for that any more. */
+  /** Lets the user correct a new feature in its form. Returns false if that isn't available any more. */
   putRight?: () => boolean
 }

@@ -7,41 +7,41 @@ import { userAt } from '../../../unsaved/whoIsHere'
 import { copyOf } from '../history/Change'
 import type { Expectation } from './changedSince'
 
-/** How features were saved last, for those that aren't selected any more when their next change is saved. */
+/** The last saved state of features, because layers know it only while they are selected. */
 const lastSaved = new WeakMap<Graphic, Graphic>()
-/** Who was signed in when that was saved. */
+/** Who was signed in when each state in `lastSaved` was saved. */
 const savers = new WeakMap<Graphic, string>()
-/** The last change of each feature that was handed in. */
+/** The latest change to each feature. */
 const lastHandedIn = new WeakMap<Graphic, PendingChange>()
 
-/** A feature that somebody knows as `seen`, with what they have saved here since. */
+/** The state that the user has seen, with what they have saved on this page since. */
 export function withOwnChanges(feature: Graphic, seen: Graphic): Graphic {
   const saved = lastSaved.get(feature)
   return saved && savers.get(saved) === userAt('') ? merged(seen, saved) : seen
 }
 
-/** What somebody changed in one feature, until the service has it. */
+/** A user's change to one feature, until the service has saved it. */
 export default class PendingChange {
   readonly feature: Graphic
-  /** What is new, and nothing else: what others change meanwhile stays. */
+  /** Only what is new, so that it doesn't overwrite other changes that someone makes in the meantime. */
   after: Graphic
   before: Graphic | null
-  /** What somebody else has stored meanwhile, of which the user was told. */
+  /** What someone else has stored in the meantime, after the user was told about it. */
   others: Graphic | null = null
-  /** The service hasn't answered yet. */
+  /** Whether the service hasn't responded yet. */
   isOnWay = true
-  /** What was saved of it last when the edit was made. */
+  /** The last saved state when the user made the change. */
   #known: Graphic | undefined
-  /** What stood there for whoever made the change. */
+  /** What the user saw before the change. */
   #seen: Graphic | null
-  /** How the feature is once this is saved. */
+  /** The feature's state once the change is saved. */
   #left: Graphic
 
   constructor(
     private layer: FeatureLayer,
     changed: Graphic,
     before?: Graphic,
-    /** It is sent as it is, though some of it may stand there already. */
+    /** Sends all values, even those that may be stored already. */
     private isWhole = false,
   ) {
     const { objectIdField } = layer
@@ -62,14 +62,14 @@ export default class PendingChange {
     lastHandedIn.set(feature, this)
   }
 
-  /** A feature that becomes another kind loses what this one forbids, of all that is `there`. */
+  /** If the feature's type changes, also resets the values in `there` that the new type doesn't allow. */
   fit(there: Graphic): void {
     const { layer, after, before } = this
     const kindOf = ({ attributes }: Graphic) => attributes[layer.typeIdField ?? '']
     if (kindOf(after) === undefined || kindOf(after) === kindOf(there)) return
     const fitted = fitKind(layer, { ...there.attributes, ...after.attributes })
     Object.assign(after.attributes, fitted)
-    // Undone, it comes back, also where the page doesn't know of it.
+    // Remember the old values, so that an undo restores them even if the page didn't know them.
     const lost = new Graphic(null, null, only(Object.keys(fitted), there.attributes))
     if (before) this.before = merged(lost, before)
   }
@@ -78,7 +78,7 @@ export default class PendingChange {
     return !this.after.geometry && !this.#names.length
   }
 
-  /** What the service is sent. A feature that was deleted and brought back has another id by now. */
+  /** What to send to the service. If the feature was deleted and restored, it may have a new ID. */
   get update(): Graphic {
     const { objectIdField } = this.layer
     const { geometry, attributes } = this.after
@@ -88,7 +88,7 @@ export default class PendingChange {
     })
   }
 
-  /** What it is meant to replace; null when that isn't known. */
+  /** What the change is meant to replace. Null if that isn't known. */
   get expectation(): Expectation | null {
     const { update, after } = this
     if (!this.#seen) return null
@@ -99,7 +99,7 @@ export default class PendingChange {
     return { before, after: update, own: withOwnChanges(this.feature, this.#seen) }
   }
 
-  /** The user was told of what somebody else has stored meanwhile, and wants it replaced. */
+  /** The user has been told what someone else has stored in the meantime, and wants to overwrite it. */
   replaceOthers(): void {
     if (!this.others) return
     this.#seen = this.others
@@ -107,7 +107,7 @@ export default class PendingChange {
     this.others = null
   }
 
-  /** Looks at what is saved by now; false when there is nothing left to save. */
+  /** Keeps only what differs from the saved state by now. Returns false if there is nothing left to save. */
   keepNews(): boolean {
     const { layer, feature, after } = this
     const last = lastSaved.get(feature)
@@ -120,24 +120,26 @@ export default class PendingChange {
     return !this.isEmpty
   }
 
-  /** Whether a change of the same layer is one of the same feature. */
+  /** Whether another change in the same layer is to the same feature. */
   #isOfSame({ feature }: PendingChange): boolean {
     const { objectIdField } = this.layer
     return feature.attributes[objectIdField] === this.feature.attributes[objectIdField]
   }
 
-  /** Whether the other one replaces something of it. */
+  /** Whether another change overwrites a part of this one. */
   overlaps(other: PendingChange): boolean {
     const isReshaped = !!this.after.geometry && !!other.after.geometry
     return this.#isOfSame(other) && (isReshaped || this.#names.some((name) => name in other.after.attributes))
   }
 
-  /** Leaves to a later change of the same feature what that one changes, too; `isNew`: the user makes it just now. */
+  /**
+   * Drops whatever a later change to the same feature overwrites. `isNew` means that the user has just made that one.
+   */
   giveWayTo(later: PendingChange, isNew: boolean): void {
     if (!this.#isOfSame(later)) return
     const names = this.#names.filter((name) => name in later.after.attributes)
     const isReshaped = !!this.after.geometry && !!later.after.geometry
-    // That one stands on what was never saved.
+    // The later change started from values that were never saved, so it actually replaces the ones before them.
     const seen = (isNew && this.others) || this.#seen
     if (later.#seen && seen) {
       Object.assign(later.#seen.attributes, only(names, seen.attributes))
@@ -147,7 +149,7 @@ export default class PendingChange {
     this.after = new Graphic(isReshaped ? null : this.after.geometry, null, only(rest, this.after.attributes))
   }
 
-  /** The service has it: answers how the feature is stored now, null when it isn't known how it was before. */
+  /** Call this once the change is saved. Returns the stored state, or null if the state before isn't known. */
   settle(): Graphic | null {
     const { feature, before, after } = this
     if (!before) return null
@@ -162,7 +164,7 @@ export default class PendingChange {
   }
 }
 
-/** What isn't known isn't compared either. */
+/** Leaves out unknown values, so that they aren't compared. */
 function only(names: string[], attributes: Graphic['attributes']): Graphic['attributes'] {
   const known = names.filter((name) => attributes[name] !== undefined)
   return Object.fromEntries(known.map((name) => [name, attributes[name]]))

@@ -22,33 +22,36 @@ import PendingChange, { withOwnChanges } from './PendingChange'
 import refusalIn from './refusalIn'
 
 interface Outcome {
-  /** What was saved, for the history. */
+  /** What was saved, for the undo history. */
   operation?: FeatureOperation
   failure?: Error | null
 }
 
-/** Features of a batch in one request. */
+/** How many features of a batch are sent in one request. */
 export const portion = 300
 
-/** The last try for each feature, whichever tool it comes from: what is sent later arrives later. */
+/** The last request for each feature, from any tool. The next one waits for it, so that they arrive in order. */
 const tries = new WeakMap<Graphic, Promise<Outcome>>()
 
-/** What somebody did to the features of one layer, until the service has it. */
+/** A user's edit of one layer's features, until the service has saved it. */
 export default class PendingEdit {
   readonly layer: FeatureLayer
   adds: Graphic[]
   changes: PendingChange[]
   deletes: Graphic[]
-  /** Of the first new feature. */
+  /** Attachments for the first new feature. */
   files: KeptFile[]
-  /** A try that wasn't answered may have arrived all the same. */
+  /** Whether a request got no response, but may have been saved. */
   isUnsure = false
-  /** Nobody takes it as it is: its form or the service has said so, and would say so again. */
+  /** Whether the form or the service has rejected the edit, so that it has to be corrected first. */
   isRefused: boolean
-  /** What is to be deleted, as the user knows it; and what others have made of it, of which they were told. */
+  /** The features to delete, as the user has seen them. `#others` has newer states that the user was told about. */
   #seen: Map<Graphic, Graphic>
   #others = new Map<Graphic, Graphic>()
-  /** As it was last, with its files: the try that has deleted it may not be the one that hears of it. */
+  /**
+   * The last stored state of the features to delete, and their files. They have to outlast an attempt without a
+   * response, which may have deleted the features.
+   */
   #deleted = new Map<Graphic, Graphic>()
   #files: DeletedFiles = new Map()
 
@@ -59,7 +62,7 @@ export default class PendingEdit {
 
   constructor(
     { layer, adds, updates, deletes, preUpdates, files, ...more }: LayerEdit & { layer: FeatureLayer },
-    /** What all edits have that were made at once; without it they don't enter the history. */
+    /** The same object for all edits that were made together. Without it, they don't enter the undo history. */
     private step?: object,
   ) {
     this.layer = layer
@@ -78,7 +81,7 @@ export default class PendingEdit {
     this.#tidy()
   }
 
-  /** What is to be deleted, as it was for whoever wished that. */
+  /** The features to delete, as the user has seen them. */
   get seenDeletes(): Graphic[] {
     return this.deletes.map((graphic) => this.#seen.get(graphic)!)
   }
@@ -87,14 +90,14 @@ export default class PendingEdit {
     return !this.adds.length && !this.changes.length && !this.deletes.length
   }
 
-  /** The shapes that would be lost if it were given up. */
+  /** The shapes that would be lost if the user gave up the edit. */
   get shapes(): Geometry[] {
     return [...this.adds, ...this.changes.map(({ after }) => after)].flatMap(({ geometry }) => geometry ?? [])
   }
 
   /**
-   * What the service doesn't take stays here, to be sent again. `isAsked`: by the user, who has read why. `maySend`
-   * tells at the last moment whether it is still theirs to send.
+   * Sends the edit. What the service doesn't save stays here for the next attempt. `isAsked` means that the user
+   * requested this and knows why it failed before. `maySend` tells at the last moment whether that is still allowed.
    */
   send(isAsked: boolean, maySend: () => boolean): Promise<Outcome> {
     const { changes, deletes } = this
@@ -118,7 +121,7 @@ export default class PendingEdit {
       const size = isBatch ? portion : all.length || 1
       for (let start = 0; !this.isEmpty && (start === 0 || start < all.length); start += size) {
         const next = all.slice(start, start + size)
-        // Nobody is asked portion by portion.
+        // Check all features before the first portion, so that the user is asked only once.
         const results = await this.#deliver(next, maySend, start ? next : all)
         outcome.operation = results.operation
         outcome.failure ??= results.failure
@@ -131,7 +134,7 @@ export default class PendingEdit {
     }
   }
 
-  /** Sends some changes, after a look at what others have made of all that are `looked` at. */
+  /** Sends some changes, after checking whether someone else has changed the features in `looked`. */
   async #deliver(
     changes: PendingChange[],
     maySend: () => boolean,
@@ -163,7 +166,7 @@ export default class PendingEdit {
     try {
       const results = await request
       this.isUnsure = false
-      // Who brings them back brings back what others have written, too.
+      // An undo should also restore what others have stored.
       for (const graphic of deletes) {
         const { geometry, attributes } = this.#deleted.get(graphic) ?? graphic
         Object.assign(graphic, { geometry, attributes: { ...graphic.attributes, ...attributes } })
@@ -184,7 +187,7 @@ export default class PendingEdit {
     }
   }
 
-  /** Fails with a question when somebody else has changed what would be replaced or deleted. */
+  /** Throws a question to the user if someone else has changed what would be overwritten or deleted. */
   #ask(changes: PendingChange[], stored: Map<unknown, Graphic>): void {
     const { layer, deletes } = this
     const expectations = [
@@ -204,13 +207,13 @@ export default class PendingEdit {
     throw new Error(changedText(names, !this.changes.length))
   }
 
-  /** As the layer has it, for whatever a form has a copy of. */
+  /** The layer's own graphic for a feature, because `graphic` may be a form's copy. */
   #ownOf(graphic: Graphic): Graphic {
     const { layer } = this
     return layer.getFeature(graphic.attributes[layer.objectIdField] as number) ?? graphic
   }
 
-  /** The user was told of what others have stored meanwhile, and goes on all the same. */
+  /** The user has been told what others have stored in the meantime, and wants to overwrite it. */
   #replaceOthers(): void {
     for (const change of this.changes) change.replaceOthers()
     for (const [graphic, others] of this.#others) this.#seen.set(graphic, others)
@@ -218,8 +221,8 @@ export default class PendingEdit {
   }
 
   /**
-   * Leaves to a later edit what that one changes, too, and keeps nothing from it that is to be deleted. What is cut or
-   * merged belongs together, and goes as a whole.
+   * Drops whatever a later edit overwrites or deletes. Cuts and merges can't be saved in part, so they are dropped
+   * completely if the later edit changes any of their features.
    */
   giveWayTo(later: PendingEdit, isNew: boolean): void {
     if (later.layer !== this.layer) return
@@ -240,7 +243,7 @@ export default class PendingEdit {
     this.#tidy()
   }
 
-  /** After an edit was given up, what the service really has is shown. */
+  /** Shows what the service has, after the user has given up the edit. */
   async forget(): Promise<void> {
     const { layer } = this
     const selected = layer.getSelectedFeatures()
@@ -250,7 +253,7 @@ export default class PendingEdit {
     }
     try {
       const found = selected.length ? await read(selected, FeatureLayer.SELECTION_ADD) : []
-      // What somebody else has deleted goes.
+      // Remove features that someone else has deleted.
       if (found.length && found.length < selected.length) await read(found, FeatureLayer.SELECTION_NEW)
       else if (found.length < selected.length) layer.clearSelection()
     } catch (error) {
@@ -263,7 +266,7 @@ export default class PendingEdit {
     this.changes = this.changes.filter(({ isEmpty }) => !isEmpty)
   }
 
-  /** Takes out what is saved, as an operation that can be undone. */
+  /** Removes what was saved from the edit, and returns it as an operation that can be undone. */
   #take(adds: Graphic[], changes: PendingChange[], deletes: Graphic[]): FeatureOperation | undefined {
     const rest = <T>(all: T[], gone: T[]) => all.filter((one) => !gone.includes(one))
     this.adds = rest(this.adds, adds)
@@ -294,7 +297,7 @@ export default class PendingEdit {
   }
 }
 
-/** Asks whether it is to be replaced all the same, or deleted. */
+/** Asks whether to overwrite or delete what someone else has changed. */
 export function changedText(names: string[], isDeletion: boolean): string {
   const { NLS_changedSince, NLS_deleteChanged } = jsapi.widgets.editor.saving
   return substitute({ names: names.join(', ') }, isDeletion ? NLS_deleteChanged : NLS_changedSince)

@@ -8,7 +8,7 @@ import { userAt } from '../../../unsaved/whoIsHere'
 import type AttributeInspector from '../../AttributeInspector'
 import type { KeptEdit } from './keptEdits'
 
-/** Keeps what is typed for stored features, letter by letter, until somebody hands it in. */
+/** Stores what the user types for existing features, letter by letter, until it is submitted. */
 export default class TypedValues implements Handle {
   #feature: Graphic | null = null
   #user = ''
@@ -17,14 +17,16 @@ export default class TypedValues implements Handle {
 
   constructor(
     private inspector: AttributeInspector,
-    /** How the values were, and how they are by now; without it, as far as the inspector hasn't told of them. */
+    /**
+     * Returns the values before and after the change. By default, only those that the inspector hasn't reported yet.
+     */
     private read = () => inspector.entered,
     private letGo = () => {},
   ) {
     this.#typing = listen(inspector.domNode, 'input', () => this.#begin())
   }
 
-  /** They are kept elsewhere by now, or given up. */
+  /** Call this when the values are stored elsewhere, or given up. */
   end(): void {
     this.#kept?.remove()
     this.#kept = null
@@ -38,14 +40,14 @@ export default class TypedValues implements Handle {
   #begin(): void {
     const { _currentFeature: feature, _currentLInfo: info } = this.inspector
     const layer = info?.featureLayer
-    // Whoever goes on after signing in gives it their name.
+    // If the user signs in and continues to type, the values are stored under their name.
     const user = layer?.isServed ? userAt(addressOf(layer)) : ''
     if (this.#kept && feature === this.#feature && user === this.#user) return
     this.end()
     this.#feature = feature
     this.#user = user
     const objectId = layer && feature?.attributes[layer.objectIdField]
-    // A new one is kept as a whole.
+    // New features are stored as a whole.
     if (objectId == null || !layer?.isServed) return
     this.#kept = keepWork<KeptEdit>({
       address: addressOf(layer),

@@ -6,7 +6,7 @@ import changedSince from './changedSince'
 
 const layer = { objectIdField: 'ID', fields: [], getField: () => undefined } as unknown as FeatureLayer
 
-/** Whether what is stored by now counts as somebody else's. */
+/** Whether the stored state counts as someone else's change. */
 function isOthers(before: object, now: object, shapes: (Polygon | null)[] = [null, null]): boolean {
   const [known, stored] = [before, now].map(
     (values, index) => new Graphic(shapes[index], null, { ID: 1, ...values }),
@@ -19,7 +19,7 @@ it.each([
   ['a fraction that was rounded', 0.1, 0.10000000149011612, false],
   ['an empty text for none', null, '', false],
   ['nothing in the place of zero', 0, null, true],
-])('takes %s for what it is', (_, before, now, expected) => {
+])("tells whether %s is someone else's change", (_, before, now, expected) => {
   expect(isOthers({ VALUE: before }, { VALUE: now })).toBe(expected)
 })
 
@@ -90,6 +90,6 @@ it.each([
     ),
     false,
   ],
-])('takes %s for what it is', (_, before, now, expected) => {
+])("tells whether %s is someone else's change", (_, before, now, expected) => {
   expect(isOthers({}, {}, [before, now])).toBe(expected)
 })

@@ -9,16 +9,16 @@ import fieldText from '../../../layers/fieldText'
 import jsapi from '../../../nls/jsapi'
 import quote from '../../../unsaved/quote'
 
-/** A feature as it was, with nothing but what is about to be replaced. */
+/** What an edit expects to replace: `before` has only the values and the shape that will be overwritten. */
 export interface Expectation {
   before: Graphic
-  /** What replaces it; who has put the same there is no other. */
+  /** The new state. If someone else has stored the same, that isn't a conflict. */
   after?: Graphic
-  /** As it was saved here last. */
+  /** The state that was last saved on this page. */
   own?: Graphic
 }
 
-/** What a feature that is to be deleted was like. Of one that was added here, the service has filled in the rest. */
+/** What the user expects to delete. If the feature was added here, the service has filled in the default values. */
 export function wholeOf(
   layer: FeatureLayer,
   { geometry, attributes }: Graphic,
@@ -34,8 +34,8 @@ export function wholeOf(
 }
 
 /**
- * Names what somebody else has changed by now of that which is about to be replaced; of one feature also what it is
- * now.
+ * Lists what someone else has changed in the values and shapes that will be overwritten. For a single feature, includes
+ * the current values.
  */
 export default function changedSince(
   layer: FeatureLayer,
@@ -63,12 +63,12 @@ export function nameOf(layer: FeatureLayer, field: string, now: Graphic | null, 
 }
 
 /**
- * Coordinates are rounded, too, and a service may begin a ring elsewhere: each corner has to be in the other shape. One
- * that it had to mend, since it crossed itself, has other corners; it is as long and as large as it was.
+ * Services round coordinates, and may start a ring at another corner, so each corner only has to exist in the other
+ * shape. If the service has repaired a polygon that crossed itself, the corners differ, but its size and length don't.
  */
 function isNear(first: Geometry | null, second: Geometry | null): boolean {
   if (!first || !second) return !first === !second
-  // What was moved beyond the date line is stored on its other side.
+  // A shape that was moved across the date line is stored on the other side.
   const [one, other] = [normalize(first), normalize(second)]
   const precision = one.spatialReference.isGeographic() ? 1e-7 : 0.02
   const [a, b] = [one, other].map(cornersOf) as [Pair[], Pair[]]

@@ -6,24 +6,24 @@ import type { LayerWork } from '../../../unsaved/keptLayer'
 import { copyOf } from '../history/Change'
 import PendingEdit from './PendingEdit'
 
-/** An edit that can be saved from another page. */
+/** An edit in the browser's storage, which another page can save. */
 export interface KeptEdit extends LayerWork {
   kind: 'edit'
   adds: GraphicJSON[]
   changes: { before?: GraphicJSON; after: GraphicJSON }[]
   deletes: GraphicJSON[]
-  /** The keys of what the first new feature gets. */
+  /** The keys of the attachments for the first new feature. */
   files: string[]
-  /** By what those are found that are to be added; null for what was never sent. */
+  /** How to find new features that may have been saved already. Null for those that were never sent. */
   traces?: (Trace | null)[]
-  /** The same for all, from an earlier version. */
+  /** The same trace for all new features, from an earlier version of the application. */
   lastId?: number
   isBatch?: boolean
-  /** Whoever made it wasn't done. */
+  /** Whether the user hasn't submitted the edit yet. */
   isDraft?: boolean
 }
 
-/** Null for what only this page has. */
+/** Null for layers that exist only on this page. */
 export function recordOf(edit: PendingEdit): Omit<KeptEdit, 'user' | 'address'> | null {
   const { layer, adds, changes, seenDeletes, files, isBatch } = edit
   if (!layer.isServed) return null

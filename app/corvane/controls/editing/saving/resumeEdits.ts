@@ -10,7 +10,7 @@ import { editOf, type KeptEdit } from './keptEdits'
 
 type Kept = KeptEdit | KeptUpload
 
-/** Saves what pages of this application had not saved when they went. */
+/** Saves what earlier pages of this application hadn't saved when they were closed. */
 export default async function resumeEdits(map: CorvaneMap): Promise<void> {
   const all = map.graphicsLayerIds.flatMap((id) => {
     const layer = map.getLayer(id)

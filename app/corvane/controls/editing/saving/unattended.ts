@@ -1,6 +1,6 @@
 import type Graphic from '../../../graphic'
 
-/** New features that nobody waits for: they are saved by themselves, once the network is back. */
+/** New features that the user isn't waiting for, such as those that are saved later, when the network is back. */
 const unattended = new WeakSet<Graphic>()
 
 export function attend(features: Graphic[], isAwaited: boolean): void {
@@ -9,7 +9,7 @@ export function attend(features: Graphic[], isAwaited: boolean): void {
     else unattended.add(feature)
 }
 
-/** Whether its user waits for a new feature, and wants to see it next. */
+/** Whether the user is waiting for a new feature, and wants to see it next. */
 export function isAwaited(feature?: Graphic): boolean {
   return !feature || !unattended.has(feature)
 }

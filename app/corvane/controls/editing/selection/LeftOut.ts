@@ -4,11 +4,11 @@ import type MapServiceLayer from '../../../layers/OrluneDynamicMapServiceLayer'
 type Definitions = Record<number, string | null | undefined>
 
 /**
- * Keeps selected features out of the picture that a map service draws, while their own layer draws them. Conditions
- * that others have set stay, also those set meanwhile.
+ * Hides selected features in the image of a map service while their own layer draws them. Keeps the filters of other
+ * code, even those that are set in the meantime.
  */
 export default class LeftOut {
-  /** By sublayer: what was added, and the whole with what was there before. */
+  /** By sublayer: the added condition, the filter that includes it, and the filter before. */
   #written = new Map<number, { clause: string; text: string; before: string }>()
 
   constructor(
@@ -16,7 +16,7 @@ export default class LeftOut {
     private layers: FeatureLayer[],
   ) {}
 
-  /** Leaves out what is selected now; true when the service draws another picture for it. */
+  /** Hides the features that are selected now. Returns whether the service has to draw a new image. */
   update(isQuiet = false): boolean {
     return this.#write(
       (layer) => layer.getSelectedFeatures().map(({ attributes }) => attributes[layer.objectIdField]),

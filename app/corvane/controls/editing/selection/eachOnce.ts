@@ -1,7 +1,9 @@
 import type Graphic from '../../../graphic'
 import { layerOf } from '../flows/Reshaping'
 
-/** Of a record that two layers show, both features are selected: what is done with it is done once. */
+/**
+ * If two layers show the same record, both features are selected. Keeps one of them, so that it is edited only once.
+ */
 export default function eachOnce(features: Graphic[]): Graphic[] {
   const taken = new Set<string>()
   return features.filter((feature) => {

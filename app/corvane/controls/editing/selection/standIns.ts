@@ -2,7 +2,7 @@ import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type MapServiceLayer from '../../../layers/OrluneDynamicMapServiceLayer'
 
-/** Draws features that have left a layer until the map service's next picture has them again. */
+/** Draws features that a layer doesn't show any more, until they are in the map service's next image. */
 export default function standIns(features: Graphic[], layer: FeatureLayer, service: MapServiceLayer): void {
   const graphics = layer.getMap()?.graphics
   if (!graphics || service.suspended) return

@@ -1,13 +1,13 @@
 import Control from 'toolkit/Control'
 
-/** Pixels between a cell's picture and its tip, and between a tip and the window's edge. */
+/** Pixels between a cell's content and its tooltip, and between the tooltip and the edge of the window. */
 const gap = 5
 
-/** Says in full what a cell stands for, while the mouse or the keyboard is on it. */
+/** Shows the full text of a cell while the mouse is over it, or while it has the focus. */
 export default class CellTip extends Control {
   constructor(
     picker: HTMLElement,
-    /** Empty where there is nothing to say. */
+    /** Empty if there is nothing to show. */
     private textOf: (cell: HTMLElement) => string,
   ) {
     super({ template: '<div class="tooltip" popover="manual" aria-hidden="true"></div>' })
@@ -16,7 +16,7 @@ export default class CellTip extends Control {
       if (pointerType === 'mouse') this.#showFor(target)
     })
     this.listen(picker, 'focusin', ({ target }) => {
-      // It would cover the next row for no more than the label says.
+      // Don't cover the next row with a tooltip that only repeats the label.
       const cell = target as HTMLElement
       if (this.textOf(cell) !== cell.textContent!.trim()) this.#showFor(cell)
     })

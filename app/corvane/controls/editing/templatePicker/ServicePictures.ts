@@ -13,18 +13,18 @@ import PictureMarkerSymbol from '../../../symbols/PictureMarkerSymbol'
 import { isSameAddress } from '../../../urlUtils'
 import type { SymbolRenderer } from '../../legend/classRows'
 
-/** By the renderer's value; that of no value stands for all others. */
+/** Symbols by the renderer's value. The key `undefined` has the symbol of a legend entry without values. */
 type Pictures = Map<string | undefined, PictureMarkerSymbol>
 
-/** Milliseconds after which a layer's own symbols serve. */
+/** Milliseconds to wait for the service before the layer's own symbols are shown. */
 const patience = 2000
 /** Earlier services don't say which values a symbol stands for. */
 const firstVersion = 10.1
 const defaultSize = 15
 
 /**
- * For layers of which the page draws the selected features alone: the symbols of the map service that draws all
- * others, so that a picker looks like the map.
+ * The symbols for layers that draw only their selected features. They come from the map service that draws the others,
+ * so that a picker looks like the map.
  */
 export default class ServicePictures {
   #known = new Map<FeatureLayer, Pictures>()
@@ -33,7 +33,7 @@ export default class ServicePictures {
 
   constructor(private onChange: () => void) {}
 
-  /** Asks for what isn't known yet; one question to a service is enough for all who ask. */
+  /** Loads the legends that aren't known yet. Each service is queried only once. */
   read(layers: FeatureLayer[]): void {
     for (const layer of layers) {
       const service = this.#asked.has(layer) ? null : serviceOf(layer)
@@ -50,7 +50,7 @@ export default class ServicePictures {
     return this.#loading.has(layer)
   }
 
-  /** The picture that stands for a symbol of the layer's renderer. */
+  /** The service's image for a symbol of the layer's renderer. */
   pictureOf(layer: FeatureLayer, symbol: MapSymbol | null): PictureMarkerSymbol | undefined {
     const pictures = this.#known.get(layer)
     const renderer = layer.renderer as SymbolRenderer | null
@@ -91,7 +91,7 @@ function serviceOf(layer: FeatureLayer): Layer | undefined {
     })
 }
 
-/** A service has one address for its pictures and one for its features. */
+/** A service has one URL for its images, and one for its features. */
 function isSameService(a: string, b: string): boolean {
   const [one, other] = [a, b].map((url) => url.replace(/\/(Map|Feature)Server.*$/i, ''))
   return isSameAddress(one, other)

@@ -3,20 +3,20 @@ import make from 'toolkit/make'
 import TypeAhead from 'toolkit/TypeAhead'
 
 export interface CellGroup {
-  /** Stands above the cells. */
+  /** The heading above the cells. */
   name?: string
   cells: HTMLElement[]
 }
 
 export interface GridLayout {
   columns: number
-  /** So many rows are in sight, the others by scrolling; all of them without a number. */
+  /** How many rows are visible without scrolling. Defaults to all. */
   rows?: number | null
 }
 
-/** Cells in rows, to choose one from. Arrow keys go from one to the next, letters to the next that begins with them. */
+/** Rows of cells that users can select. Arrow keys move between cells, and letters to the next match. */
 export default class TemplateGrid extends Control<{ choose: [cell: HTMLElement] }> {
-  /** What stands in the place of cells where there are none. */
+  /** Shown if there are no cells. */
   noDataMessage = ''
   /** The cells by rows. */
   #rows: HTMLElement[][] = []
@@ -36,7 +36,7 @@ export default class TemplateGrid extends Control<{ choose: [cell: HTMLElement] 
     return this.#rows.flat()
   }
 
-  /** Takes the keyboard to the cell that the tab key stops at. */
+  /** Focuses the cell that the Tab key stops at. */
   focus(): void {
     this.cells.find(isStop)?.focus()
   }
@@ -55,11 +55,11 @@ export default class TemplateGrid extends Control<{ choose: [cell: HTMLElement] 
     )
     this.#limitHeight(rows)
     this.makeStop(this.cells.find(isStop) ?? this.cells[0])
-    // Cells that were put in again have lost the focus.
+    // Cells lose the focus when they are inserted again.
     if (focused?.isConnected && this.domNode.contains(focused)) focused.focus({ preventScroll: true })
   }
 
-  /** Marks a cell as the selected one; none with null. */
+  /** Marks a cell as selected, or none for null. */
   mark(selected: HTMLElement | null): void {
     for (const cell of this.cells) {
       cell.classList.toggle('selectedItem', cell === selected)
@@ -78,7 +78,7 @@ export default class TemplateGrid extends Control<{ choose: [cell: HTMLElement] 
     style.maxBlockSize = beyond ? `${beyond.offsetTop - lines[0]!.offsetTop}px` : ''
   }
 
-  /** The tab key stops at one cell. */
+  /** Makes the Tab key stop at this cell only. */
   private makeStop(stop: HTMLElement | undefined): void {
     for (const cell of this.cells) cell.tabIndex = cell === stop ? 0 : -1
   }
@@ -99,7 +99,7 @@ export default class TemplateGrid extends Control<{ choose: [cell: HTMLElement] 
       if (!event.repeat) this.choose(cell)
     } else if (!event.key.startsWith('Arrow')) return
     event.preventDefault()
-    // The map has keys of its own.
+    // Otherwise, the map would also react to the key.
     event.stopPropagation()
   }
 

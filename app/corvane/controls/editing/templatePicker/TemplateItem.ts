@@ -13,31 +13,31 @@ export interface SymbolInfo {
   maxValue?: number
 }
 
-/** What a picker without layers offers. */
+/** An item of a picker without layers. */
 export interface FreeItem {
   label: string
   description?: string
   symbol?: MapSymbol | null
 }
 
-/** What a cell of the picker shows, and what choosing it means. */
+/** What a cell of the picker shows, and what it stands for. */
 export default interface TemplateItem {
   label: string
   description?: string
   symbol: MapSymbol | null
   legendOverride?: boolean
   layer?: FeatureLayer
-  /** The one that the template belongs to. */
+  /** The feature type that the template belongs to. */
   type?: FeatureType
   template?: FeatureTemplate
-  /** Of layers without templates. */
+  /** The class of the renderer, if the layer has no templates. */
   symbolInfo?: SymbolInfo
   item?: FreeItem
-  /** The position of the layer, and that of the item among the layer's. */
+  /** The index of the layer, and that of the item within the layer. */
   index1?: number
   index2?: number
-  /** 1 while the layer's symbols are on their way, or nobody would see what is added to it. */
+  /** 1 for an item that can't be selected: its symbol is still loading, or its layer isn't visible at this scale. */
   loadingCell?: 1
-  /** What it was made of: the same however often the items are made anew. */
+  /** The object that the item was created from. It identifies the item when all items are created again. */
   source: object
 }

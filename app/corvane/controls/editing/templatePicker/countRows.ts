@@ -1,17 +1,14 @@
 export type Count = number | 'auto'
 
 export interface Counts {
-  /** False for as many as it takes. */
+  /** False for as many rows as needed. */
   rows: number | false
   columns: number
 }
 
 const groupedColumns = 3
 
-/**
- * How many rows and columns a picker has for so many items in each of its groups. Where both are left to it, the
- * columns come from its width.
- */
+/** The rows and columns for the number of items in each group. If both are "auto", the width determines the columns. */
 export default function countRows(
   { rows, columns }: { rows: Count; columns: Count },
   groups: number[],

@@ -1,6 +1,6 @@
 import type TemplateItem from './TemplateItem'
 
-/** What an item is called, with its description. */
+/** The name and description of an item. */
 export default function fullText(offered: TemplateItem): string {
   const { label, item, template, type, symbolInfo, layer, loadingCell } = offered
   if (loadingCell) return label

@@ -7,7 +7,7 @@ import { isUnclassed } from '../../legend/classRows'
 import type TemplateItem from './TemplateItem'
 import type { SymbolInfo } from './TemplateItem'
 
-/** What can be added to a layer: its templates and those of its types; without any, the classes of its renderer. */
+/** What users can add to a layer: the templates of the layer and its types or, without any, the renderer's classes. */
 export default function layerItems(layer: FeatureLayer): TemplateItem[] {
   const renderer = rendererOf(layer)
   if (!renderer) return []
@@ -23,13 +23,13 @@ export default function layerItems(layer: FeatureLayer): TemplateItem[] {
     })
   const items = itemsWith(symbolOf)
   if (items.length) return items
-  // None says how what it adds is drawn: a single one does for each class, and others leave that to the form.
+  // No template specifies a class. Offer a single one once per class. With several, users set the class in the form.
   const classes = templates.length === 1 ? classTemplates(templates[0]!.template, renderer) : []
   if (classes.length) return classes.map((item) => ({ ...item, layer, type: templates[0]!.type }))
   return itemsWith(({ prototype }) => (prototype && classesOf(renderer)[0]?.symbol) ?? null)
 }
 
-/** A template with the value of each class; a range names none, and several fields have no single one. */
+/** A template with the value of each class. Classes by range or by several fields have no single value to use. */
 function classTemplates({ prototype, drawingTool }: FeatureTemplate, renderer: AnyRenderer) {
   if (!prototype || renderer.type !== 'uniqueValue' || renderer.attributeField2) return []
   return renderer.infos.map((info) => {
@@ -40,7 +40,7 @@ function classTemplates({ prototype, drawingTool }: FeatureTemplate, renderer: A
   })
 }
 
-/** Where things are is told apart from where they were; what is added, is. */
+/** A temporal renderer contains another one for its observations. */
 function rendererOf({ renderer }: FeatureLayer): AnyRenderer | null {
   const given = renderer as AnyRenderer | null
   return given?.type === 'temporal' ? (given.observationRenderer as AnyRenderer | null) : given
@@ -51,7 +51,7 @@ function symbolOf({ prototype }: FeatureTemplate, renderer: AnyRenderer): MapSym
   if (renderer.type === 'heatmap') return new SimpleMarkerSymbol()
   if (!('infos' in renderer)) return renderer.getSymbol(prototype)
   if (isUnclassed(renderer)) return renderer.infos[0]!.symbol
-  // What an expression makes of a feature that isn't there yet, nobody knows.
+  // The result of an expression isn't known before the feature exists.
   if (!renderer.attributeField) return renderer.defaultSymbol ?? renderer.infos[0]?.symbol ?? null
   return renderer.getSymbol(prototype)
 }

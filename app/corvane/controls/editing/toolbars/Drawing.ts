@@ -16,7 +16,7 @@ import ToolbarBase, { type ToolbarOptions } from './ToolbarBase'
 
 export interface DrawingOptions extends ToolbarOptions {
   onApplyEdits(edits: LayerEdit[], callback?: (saved: LayerEdit[]) => void): void
-  /** Deletes what is selected. */
+  /** Deletes the selected features. */
   onDelete(): void
   onShowAttributeInspector(feature: Graphic): void
 }
@@ -41,7 +41,7 @@ export default class Drawing extends ToolbarBase {
     this._updateUI()
   }
 
-  /** Follows the template that was picked. */
+  /** Activates the drawing tool for the selected template. */
   activateEditing(tool: CreateTool, { geometryType }: FeatureLayer): void {
     const editing = this._tools['EDITING'] as Editing
     if (this._activeTool !== editing) this._activeTool?.deactivate()
@@ -55,19 +55,19 @@ export default class Drawing extends ToolbarBase {
     editor._activeTool = key
     if (key !== 'EDITING' && templatePicker?.getSelected()) templatePicker.clearSelection()
     editor._hideAttributeInspector()
-    // When the tool is put away, they are the editor's again.
+    // The editor gets the clicks back when the tool is closed.
     editor._enableMapClickHandler()
     super._activateTool(key, isToggled)
   }
 
-  /** What can be done with what is selected and what was done. */
+  /** Enables the tools that fit the selection and the undo history. */
   _updateUI(): void {
     const { settings, _tools: tools } = this
     const { layers, editor, userIds } = settings
     this.#selected = Util.getSelection(layers)
     const { length } = this.#selected
     for (const key of ['CLEAR', 'ATTRIBUTES']) tools[key]!.setEnabled(length > 0)
-    // They go together, or stay together.
+    // Selected features are deleted together, so the user has to be allowed to delete all of them.
     const mayDelete = (layer: FeatureLayer) =>
       layer
         .getSelectedFeatures()
@@ -75,7 +75,7 @@ export default class Drawing extends ToolbarBase {
     tools['DELETE']!.setEnabled(length > 0 && layers.every(mayDelete))
     tools['DELETE']!.setCount(editor._deletions.flatMap(({ deletes }) => deletes).length)
     tools['UNION']?.setEnabled(length > 1)
-    // Until what is undone is saved, nothing else can be.
+    // Disabled while an undo or redo is still being saved.
     tools['UNDO']?.setEnabled(editor.canUndo)
     tools['REDO']?.setEnabled(editor.canRedo)
   }
@@ -84,7 +84,7 @@ export default class Drawing extends ToolbarBase {
     const { editor } = this.settings
     const [first] = this.#selected
     if (key === 'ATTRIBUTES' && first) this.options.onShowAttributeInspector(first)
-    // What ends late leaves the tool alone that was chosen meanwhile.
+    // A tool that finishes late must not close one that was activated since.
     if (this._activeTool && this._activeTool === this._tools[key]) {
       this._activeTool.deactivate()
       this._activeTool = null

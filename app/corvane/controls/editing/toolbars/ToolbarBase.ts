@@ -12,7 +12,7 @@ export interface ToolbarOptions {
 /** A row of tools, one of which may be active. */
 export default class ToolbarBase extends Control {
   readonly settings: EditorSettings
-  /** By their keys, as they stand. */
+  /** The tools by key, in the order in which they are shown. */
   _tools: Record<string, ToolBase> = {}
   _activeTool: ToolBase | null = null
   #isEnabled = true
@@ -36,7 +36,7 @@ export default class ToolbarBase extends Control {
     return this.#isEnabled
   }
 
-  /** With `isToggled` a tool that is active is put away. */
+  /** With `isToggled`, a tool that is already active is closed. */
   _activateTool(key: string, isToggled = false): void {
     const { _activeTool: active } = this
     const tool = this._tools[key]!

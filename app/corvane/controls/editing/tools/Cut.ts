@@ -29,7 +29,7 @@ export default class Cut extends LineToolBase {
     })
   }
 
-  /** Cuts in some layers, in all without a wish. The next line can be drawn when nothing was cut. */
+  /** Cuts features in some layers, by default in all. If nothing was cut, the user can draw another line. */
   protected override async take(line: Polyline, layers = shapeLayers(this.settings)): Promise<boolean> {
     const { editor, map } = this.settings
     const found = eachOnce(await editor._selectionHelper.selectFeatures(layers, { geometry: line }))
@@ -63,7 +63,7 @@ export default class Cut extends LineToolBase {
     return cuts.length > 0
   }
 
-  /** The first piece stays with its feature, every other becomes a feature with the same values. */
+  /** The feature keeps the first piece. The others become new features with the same values. */
   async #piecesOf(layer: FeatureLayer, features: Graphic[], line: Polyline): Promise<LayerEdit[]> {
     const { geometryService } = this.settings
     if (!geometryService) throw new Error(texts.NLS_noService)

@@ -12,9 +12,9 @@ const template = `
   </button>
 </div>`
 
-/** A tool with several ways of working, of which a menu offers the choice. */
+/** A tool with several modes, which the user selects from a menu. */
 export default abstract class DropDownToolBase extends ToolBase {
-  /** By their types in capitals, as they are offered. */
+  /** The tools in the menu by their types in capitals, in the order in which they are shown. */
   _tools: Record<string, Edit> = {}
   _activeMenuTool: Edit | null = null
   #menu = this.own(new Menu(jsapi.widgets.editor.tools.NLS_moreLbl).placeAt(this))
@@ -68,7 +68,7 @@ export default abstract class DropDownToolBase extends ToolBase {
   }
 
   override _updateUI(): void {
-    // The base calls this before there is anything to update.
+    // The base constructor calls this before the buttons are available.
     if (!(#main in this)) return
     const { _activeMenuTool: tool } = this
     this.#main.disabled = this.#more.disabled = !this.isEnabledNow

@@ -2,13 +2,13 @@ import MenuItemBase from './MenuItemBase'
 import type { ToolOptions } from './ToolBase'
 
 export interface MenuToolOptions extends ToolOptions {
-  /** The features that it draws; without it, it is there for all. */
+  /** The geometry type of the features that the tool draws. Selection tools have none. */
   _geomType?: string
-  /** What a selecting tool does with the selection that there was. */
+  /** How a selection tool changes the current selection. */
   _selectMethod?: number
 }
 
-/** One way of drawing or of selecting. */
+/** A menu item for one way of drawing or selecting. */
 export default class Edit extends MenuItemBase<MenuToolOptions> {
   readonly declaredClass = 'corvane.controls.editing.tools.Edit'
 

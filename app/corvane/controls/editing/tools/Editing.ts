@@ -6,10 +6,10 @@ import Edit from './Edit'
 import { createTools } from './EditingTools'
 import type { ToolOptions } from './ToolBase'
 
-/** Draws features of the template that is chosen, with a choice of ways. */
+/** Draws features for the selected template. A menu offers other ways of drawing them. */
 export default class Editing extends DropDownToolBase {
   readonly declaredClass = 'corvane.controls.editing.tools.Editing'
-  /** The way in which features of the last template are drawn by themselves. */
+  /** The default tool of the last template. */
   #own: CreateTool | null = null
 
   constructor(options: ToolOptions) {
@@ -23,7 +23,7 @@ export default class Editing extends DropDownToolBase {
     this.offer(Object.fromEntries(tools))
   }
 
-  /** Follows the template: its own tool, or the one that was chosen instead for those with the same. */
+  /** Activates the template's default tool, or the one that the user selected for templates with the same default. */
   _activateTool(own: CreateTool, geometryType: string | null): void {
     this.enable(geometryType)
     const tools = Object.values(this._tools).filter((tool) => tool.isEnabled())
@@ -41,7 +41,7 @@ export default class Editing extends DropDownToolBase {
     this.#follow()
   }
 
-  /** What is shown as chosen is what becomes of the drawing. */
+  /** Tells the editor whether to fit the new area between its neighbors. */
   #follow(): void {
     const { editor } = this.settings
     const { TOOL_AUTO_COMPLETE_POLYGON: between } = FeatureTemplate
@@ -57,7 +57,7 @@ export default class Editing extends DropDownToolBase {
   }
 }
 
-/** Each way of drawing that the layers or their templates need, once. */
+/** All ways of drawing that the layers or their templates need, without duplicates. */
 function typesFor({ settings }: ToolOptions): CreateTool[] {
   const { layers, createOptions } = settings
   const has = (type: string) => layers.some(({ geometryType }) => geometryType === type)

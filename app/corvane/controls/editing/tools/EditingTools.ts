@@ -24,7 +24,7 @@ function does(id: string, _label: ToolDefinition['_label'], name: string): Defin
   return { id, _enabledIcon: icon, _disabledIcon: icon, _label, _enabled: false }
 }
 
-/** The ways of drawing new features, by their types. */
+/** The tools that draw new features, by type. */
 export const createTools: Partial<Record<CreateTool, Definition>> = {
   point: draws('point', point, 'NLS_pointLbl'),
   multipoint: draws('multipoint', points, 'NLS_pointLbl'),
@@ -44,7 +44,7 @@ export const createTools: Partial<Record<CreateTool, Definition>> = {
   rectangle: draws('rectangle', area, 'NLS_rectangleLbl'),
 }
 
-/** These, and the buttons of the toolbar. */
+/** The drawing tools, and the buttons of the toolbar. */
 export default {
   ...createTools,
   attributes: does('btnAttributes', 'NLS_attributesLbl', 'attributes'),

@@ -25,13 +25,13 @@ export default abstract class LineToolBase extends ToggleToolBase {
     this.#drawEnd = null
   }
 
-  /** Answers whether there is something to save; else the next line can be drawn. */
+  /** Returns whether there is something to save. If not, the user can draw another line. */
   protected abstract take(line: Polyline): Promise<boolean>
 
   async #drawn(line: Polyline, drawEnd: Handle): Promise<void> {
     const { drawToolbar, map } = this.settings
     const time = performance.now()
-    // What is being changed isn't changed a second time meanwhile.
+    // Don't let the user draw another line while this one is being applied.
     drawToolbar.deactivate()
     const isSaved = await showNoticeWhile(map, jsapi.widgets.editor.saving.NLS_working, this.take(line))
     if (!isSaved && drawEnd === this.#drawEnd) drawToolbar.activate(this._drawType!, {}, time)

@@ -14,7 +14,7 @@ import type { ToolOptions } from './ToolBase'
 
 const texts = jsapi.widgets.editor.saving
 
-/** Gives the one feature that a drawn line crosses the course of that line. */
+/** Reshapes a feature to follow a drawn line, if the line crosses only that feature. */
 export default class Reshape extends LineToolBase {
   readonly declaredClass = 'corvane.controls.editing.tools.Reshape'
 

@@ -12,7 +12,7 @@ import type { ToolOptions } from './ToolBase'
 
 const types = ['select', 'selectadd', 'selectremove'] as const
 
-/** Selects what lies in a rectangle. */
+/** Selects the features in a rectangle. */
 export default class Selection extends DropDownToolBase {
   readonly declaredClass = 'corvane.controls.editing.tools.Selection'
   #drawEnd: Handle | null = null
@@ -20,7 +20,7 @@ export default class Selection extends DropDownToolBase {
   constructor(options: ToolOptions) {
     super(options)
     const { settings } = options
-    // A text that is selected can still be read.
+    // Leave texts as they are, so that they stay readable when they are selected.
     for (const layer of settings.layers) if (!drawsTexts(layer)) markSelected(layer)
     const tools = types.map((type) => {
       const definition = SelectionTools[type]
@@ -52,7 +52,7 @@ export default class Selection extends DropDownToolBase {
   }
 }
 
-/** A layer's selection looks like one; a look that it has already stays. */
+/** Gives the layer a symbol for selected features, unless it already has one. */
 function markSelected(layer: FeatureLayer): void {
   const outline = new SimpleLineSymbol('solid', [0, 0, 0], 1)
   const symbols = {

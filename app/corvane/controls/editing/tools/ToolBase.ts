@@ -6,15 +6,15 @@ import type { DrawType } from '../../../toolbars/draw'
 import type EditorSettings from '../EditorSettings'
 import type LayerEdit from '../saving/LayerEdit'
 
-/** What a tool is; the tables of tools hold these. */
+/** The properties of a tool, as listed in `EditingTools` and `SelectionTools`. */
 export interface ToolDefinition {
-  /** Of its control, unique in the page. */
+  /** The ID of the tool's element, which has to be unique on the page. */
   id?: string
-  /** The key of its label. */
+  /** The key of the text on its label. */
   _label?: keyof typeof jsapi.widgets.editor.tools
   _enabledIcon?: string
   _disabledIcon?: string
-  /** What it draws while it is active. */
+  /** What the user draws while the tool is active. */
   _drawType?: DrawType
   _enabled?: boolean
 }
@@ -31,7 +31,7 @@ const template = `
   <span data-attach-point="iconNode"></span><span class="label">\${label}</span>
 </button>`
 
-/** A button that does something with the editor's features, at once or by what is drawn while it is active. */
+/** A button that acts on the editor's features, either immediately or after the user has drawn something. */
 export default class ToolBase<Options extends ToolOptions = ToolOptions> extends Control {
   readonly id: string
   readonly label: string
@@ -79,7 +79,7 @@ export default class ToolBase<Options extends ToolOptions = ToolOptions> extends
     this._updateUI()
   }
 
-  /** Told what kind of features is drawn. */
+  /** Called with the geometry type of the features that will be drawn. */
   enable(_geometryType: string | null): void {
     this._updateUI()
   }
@@ -93,7 +93,7 @@ export default class ToolBase<Options extends ToolOptions = ToolOptions> extends
     this._updateUI()
   }
 
-  /** Shows how many features it acts on, if that isn't one. */
+  /** Shows how many features the tool acts on, if there is more than one. */
   setCount(count: number): void {
     const { domNode, label } = this
     const text = count > 1 ? writeNumber(count) : ''
@@ -101,7 +101,7 @@ export default class ToolBase<Options extends ToolOptions = ToolOptions> extends
     domNode.title = domNode.ariaLabel = text ? `${label} (${text})` : label
   }
 
-  /** The style classes of its picture. */
+  /** The CSS classes of its icon. */
   get icon(): string {
     const { _enabledIcon = '', _disabledIcon = _enabledIcon } = this.options
     return this.isEnabledNow ? _enabledIcon : _disabledIcon

@@ -38,7 +38,7 @@ export default class Union extends ButtonToolBase {
     const areas = shapeLayers(settings).filter(
       ({ geometryType }) => geometryType === 'corvaneGeometryPolygon',
     )
-    // Of layers that show the same areas, the one that shows most of them merges them.
+    // If several layers show the same areas, merge them in the layer where most are selected.
     const countIn = (layer: FeatureLayer) => layer.getSelectedFeatures().length
     const selected = eachOnce(Util.getSelection(areas.toSorted((a, b) => countIn(b) - countIn(a))))
     const chosenIn = (layer: FeatureLayer) => selected.filter((feature) => layerOf(feature) === layer)
@@ -73,20 +73,20 @@ export default class Union extends ButtonToolBase {
     })
   }
 
-  /** The last one takes the shape of all, as they are by now, and keeps its values. */
+  /** The last feature gets the combined shape of all, as they are stored now, and keeps its values. */
   async #merged(layer: FeatureLayer, chosen: Graphic[]): Promise<LayerEdit[]> {
     const { geometryService } = this.settings
     if (!geometryService) throw new Error(texts.NLS_noService)
     const { objectIdField, isServed } = layer
     const idOf = ({ attributes }: Graphic) => attributes[objectIdField] as number
     const stored = await readStored(layer, { objectIds: chosen.map(idOf) })
-    // Their values stay as the user knows them: others may have changed those of what is deleted.
+    // Update only the shapes. Deleting a feature with values that the user hasn't seen has to raise a question.
     const shapes = [...stored.values()].map(
       (now) => new Graphic(now.geometry, null, { [objectIdField]: idOf(now) }),
     )
     layer._learn(shapes)
     const features = isServed ? chosen.filter((feature) => stored.has(idOf(feature))) : chosen
-    // Somebody else has deleted the others.
+    // Someone else has deleted the others.
     if (features.length < 2) throw new Error('')
     const shape = await geometryService.union(features.map(({ geometry }) => geometry!))
     const last = features.at(-1)!

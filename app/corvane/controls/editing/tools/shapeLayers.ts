@@ -1,7 +1,7 @@
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type EditorSettings from '../EditorSettings'
 
-/** The layers whose lines and areas can be seen and changed. */
+/** The line and polygon layers that are visible, and whose shapes can be changed. */
 export default function shapeLayers({ layers, layerInfos }: EditorSettings): FeatureLayer[] {
   return layers.filter((layer) => {
     const { visible, _isMapAtVisibleScale, allowGeometryUpdates, hasM, geometryType } = layer
