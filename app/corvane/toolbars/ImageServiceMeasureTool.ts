@@ -22,11 +22,11 @@ import Draw, { type DrawType } from './draw'
 interface Operation {
   value: string
   drawType: DrawType
-  /** What the service must be able to do for it. */
+  /** What the service must support for this operation. */
   capability: string
 }
 
-/** By the names that controls know them by. Something of three dimensions is drawn as in two. */
+/** The operations by the names that controls use. 3D operations are drawn like their 2D counterparts. */
 const operations: Record<string, Operation> = {
   POINT: { value: Parameters.OPERATION_POINT, drawType: 'point', capability: 'basic' },
   DISTANCE_ANGLE: { value: Parameters.OPERATION_DISTANCE_ANGLE, drawType: 'polyline', capability: 'basic' },
@@ -53,7 +53,7 @@ const operations: Record<string, Operation> = {
   CENTROID_3D: { value: Parameters.OPERATION_CENTROID_3D, drawType: 'polygon', capability: '3d' },
 }
 
-/** Milliseconds and pixels between the two clicks of a double click, at most. */
+/** The maximum time in milliseconds and distance in pixels between the two clicks of a double click. */
 const doubleClick = 800
 const samePlace = 12
 
@@ -89,7 +89,7 @@ export interface MeasureSymbols {
 interface Options extends MeasureSymbols {
   map: CorvaneMap
   layer: ImageServiceLayerMixin
-  /** What of the page it is used by: it measures while that can be seen. */
+  /** The tool's element on the page. While it is hidden, the tool gets no clicks. */
   node?: HTMLElement
 }
 
@@ -98,13 +98,13 @@ interface Events {
   'draw-end': { geometry: Geometry }
   'measure-end': { result: MeasureAnswer }
   'unit-change': { kind: UnitKind; unit: string }
-  /** Another tool has the map's clicks now, or this one has them back. */
+  /** Fires when the tool gets the map's clicks, or loses them to another tool. */
   work: { isAtWork: boolean }
 }
 
 export type UnitKind = 'linearUnit' | 'angularUnit' | 'areaUnit'
 
-/** Draws what is to be measured, and has the service of one layer measure it. Nothing on the map changes before `activate`. */
+/** Lets the user draw a geometry, which a layer's service measures. The map doesn't change before `activate`. */
 export default class ImageServiceMeasureTool extends Toolbar<Events> {
   override readonly declaredClass = 'corvane.toolbars.ImageServiceMeasureTool'
   layer: ImageServiceLayerMixin
@@ -123,7 +123,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
 
   #draw: Draw | null = null
   #node?: HTMLElement
-  /** Whether this device has a pointer to say something beside. */
+  /** Whether the device supports tooltips. Phones have no pointer to show them at. */
   #tips = true
   #showsTips = false
   #isHolding = false
@@ -140,7 +140,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       new SimpleFillSymbol('solid', new SimpleLineSymbol('dashdot', [255, 0, 0], 2), [255, 255, 0, 0.25])
   }
 
-  /** The operations that the layer's service offers, by their values. */
+  /** The values of the operations that the layer's service supports. */
   getSupportedMeasureOperations(): string[] {
     const offered = (this.layer.mensurationCapabilities ?? '')
       .split(',')
@@ -172,7 +172,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.onUnitChange(kind, unit)
   }
 
-  /** Draws for an operation until `deactivate`; the map stays still meanwhile. */
+  /** Draws for an operation until `deactivate`. In the meantime, the pointer doesn't move the map. */
   activate(operation: string): void {
     const name = operationName(operation)
     if (!name || !this.getSupportedMeasureOperations().includes(operation)) return
@@ -188,7 +188,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       draw.setFillSymbol(this.fillSymbol)
     }
     const draw = this.#draw
-    // Between two drawings the clicks are nobody else's.
+    // Keeps the clicks between two drawings, when `Draw` doesn't have them.
     const begin = () => {
       this.#hold()
       return { remove: () => queueMicrotask(() => draw.isAtWork || clicks.areMine || this.#letGo()) }
@@ -209,7 +209,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       map.on('mouse-down', start),
       map.on('click', () => {
         start()
-        // The drawing has taken the click by then.
+        // By then, `Draw` has handled the click.
         queueMicrotask(() => this.#endLine())
       }),
       draw.on('draw-end', ({ geometry }) => {
@@ -220,14 +220,14 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.#start(false)
   }
 
-  /** The map stays still under the pointer. */
+  /** Keeps the pointer from moving the map. */
   #hold(): void {
     const { map } = this
     if (this.#isHolding) return
     this.#isHolding = true
     this._deactivateMapTools(true, false, false, false)
     map.setMapCursor('crosshair')
-    // Somebody without a pointer moves the map by its keys, and clicks in its middle.
+    // Keyboard users need the keys to move the map, and click at its center.
     if (this._mapNavState?.isKeyboardNavigation) map.enableKeyboardNavigation()
     this.emit('work', { isAtWork: true })
   }
@@ -245,7 +245,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     if (operation) this.#draw!.activate(operation.drawType, { showTooltips })
   }
 
-  /** A line has two ends here: the second one is its last. */
+  /** Lines have only two points here, so the second one ends the line. */
   #endLine(): void {
     const draw = this.#draw!
     const [from, to] = draw._points.map((point) => this.map.toScreen(point))
@@ -256,7 +256,10 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.#waitForNext(to)
   }
 
-  /** Who clicks twice to end a line, however slowly, doesn't begin the next one: that begins elsewhere, or later. */
+  /**
+   * Delays the next line, so that another click at the end of this one doesn't start it. If the pointer moves away, the
+   * next line can start at once.
+   */
   #waitForNext(end: ScreenPoint): void {
     const { map } = this
     const begin = () => {
@@ -275,7 +278,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.#handles.push(waiting)
   }
 
-  /** Says beside the pointer what to do, where there is a pointer. */
+  /** Shows instructions at the pointer, if the device has one. */
   showDrawTooltip(): void {
     if (!this.#tips || !this.currentOperation) return
     this.#showsTips = true
@@ -291,7 +294,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.#letGo()
   }
 
-  /** Has the service measure what was drawn for an operation. */
+  /** Requests the measurements of a geometry from the service. */
   measure(geometry: Geometry, operation = this.currentOperation): CancellablePromise<MeasureAnswer> {
     const parameters = Object.assign(new Parameters(), {
       operation: operations[operation ?? '']?.value ?? null,

@@ -7,7 +7,9 @@ import type TextSymbol from '../symbols/TextSymbol'
 import type Edit from './edit'
 import '../css/editTools.css'
 
-/** Lets a text on the map be typed where it stands, after a double click on it. An empty one leaves the map. */
+/**
+ * Lets the user edit a text in its place on the map after a double click. If the text is empty, the graphic is removed.
+ */
 export default class TextEditor {
   readonly declaredClass = 'corvane.toolbars.TextEditor'
   _editBox: HTMLInputElement | null = null
@@ -21,7 +23,7 @@ export default class TextEditor {
   ) {
     this.#waiting = _map.on('dbl-click', (event) => {
       if (!_toolbar._isOn(event)) return
-      // The map doesn't zoom to it.
+      // Prevents the map from zooming in.
       event.preventDefault()
       this.#waiting.remove()
       this._addTextBox(_graphic)
@@ -31,19 +33,19 @@ export default class TextEditor {
   onEditStart(_graphic: Graphic, _box: HTMLInputElement): void {}
   onEditEnd(_graphic: Graphic): void {}
 
-  /** Takes what was typed. */
+  /** Applies the typed text. */
   destroy(): void {
     this.#end()
   }
 
-  /** Opens the box, with the graphic's own text or another one. */
+  /** Opens a text box with the graphic's text, or with another one. */
   _addTextBox(graphic: Graphic, text?: string): void {
     if (this._editBox) return
     const { _map: map } = this
     const symbol = graphic.symbol as TextSymbol
     const isEmpty = !symbol.text
     if (isEmpty) {
-      // Something has to be drawn to tell how large it is.
+      // The size of the text box depends on the drawn text, so there has to be one.
       symbol.setText('Tempt text')
       graphic.setSymbol(symbol)
     }
@@ -57,12 +59,12 @@ export default class TextEditor {
     box.focus()
     let start = { left: 0, top: 0 }
     this.#typing = handles(
-      // Other writing systems choose letters with the same keys.
+      // Input methods for other scripts use the same keys to select characters.
       listen(box, 'keydown', ({ key, isComposing }) => {
         if (!isComposing && (key === 'Enter' || key === 'Tab')) this.#end()
       }),
       listen(box, 'blur', () => this.#end()),
-      // A press on the map may begin a pan, with which the box goes along; a click leaves it.
+      // Pressing on the map may start a pan, so it must not take the focus. A click closes the box.
       listen(map.engineMap.getTargetElement()!, 'mousedown', (event) => event.preventDefault()),
       map.on('click', () => this.#end()),
       map.on('zoom-start', () => this.#end()),
@@ -80,7 +82,7 @@ export default class TextEditor {
   #end(): void {
     const { _editBox: box, _graphic: graphic } = this
     this._editBox = null
-    // A box that leaves the page loses the focus, too.
+    // Removing the box also causes "blur", so stop listening first.
     this.#typing?.remove()
     this.#typing = null
     this.#waiting.remove()
@@ -96,7 +98,9 @@ export default class TextEditor {
   }
 }
 
-/** Over the text, in its font and as wide; never beyond the map, which would scroll to what is typed there. */
+/**
+ * Puts the box over the text, with its font and width. Beyond the map's edge, the browser would scroll to the cursor.
+ */
 function styleOf(graphic: Graphic, { font }: TextSymbol, map: CorvaneMap): Partial<CSSStyleDeclaration> {
   const { family, size, style, variant, weight } = font
   const look = {

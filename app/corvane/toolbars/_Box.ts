@@ -11,23 +11,23 @@ import type TextSymbol from '../symbols/TextSymbol'
 import type Edit from './edit'
 import type { BoxInfo } from './edit/types'
 
-/** The handle that turns; the others, clockwise from the top left corner, scale. */
+/** The index of the handle that rotates. The others scale, and run clockwise from the top left corner. */
 const turning = 8
 
-/** A drag, in the map's pixels. */
+/** A drag of a handle, in the map's pixels. */
 interface Drag {
   centre: Pixel
-  /** The handle, and what lies across from it. */
+  /** The start of the handle, and the opposite point, which stays in place. */
   from: Pixel
   fixed: Pixel
-  /** How far right of the usual one the copy of the world lies that was taken hold of. */
+  /** How far the copy of the world in which the user drags is to the right of the graphic's own. */
   shift: number
-  /** The pointer's way so far. */
+  /** The pointer's movement so far. */
   dx: number
   dy: number
 }
 
-/** A box around a graphic whose handles scale and turn it; the result is written at release. */
+/** A box around a graphic, with handles that scale and rotate it. The graphic changes when a handle is released. */
 export default class Box {
   readonly declaredClass = 'corvane.toolbars._Box'
   #outline: Graphic | null = null
@@ -74,7 +74,7 @@ export default class Box {
     return nearest(this.#handles, event, this.map, this.toolbar._options.boxHandleSymbol.size / 2 + 2)
   }
 
-  /** Where the handles stand, in the map's coordinates, or in its pixels. */
+  /** The positions of the handles, in map coordinates or in the map's pixels. */
   _getBoxCoords(onScreen: true): Pixel[]
   _getBoxCoords(onScreen?: false): Point[]
   _getBoxCoords(onScreen = false): Pixel[] {
@@ -111,7 +111,7 @@ export default class Box {
     this.#outline ??= layer.add(new Graphic(null, options.boxLineSymbol), true)
     this.#outline.setGeometry(outline)
     if (!this.#handles.length) {
-      // A text keeps its proportions.
+      // A text keeps its proportions, so only its corners have handles.
       for (const index of points.keys())
         if (index === turning || (this.scales && !(this.isText && index % 2)))
           this.#handles.push(
@@ -128,7 +128,7 @@ export default class Box {
         this.#isSuspended ? graphic.hide() : graphic.show()
   }
 
-  // What its handles tell
+  // Called by the handles
 
   startMove(index: number, { screenPoint }: MapPointerEvent): void {
     const { map, toolbar, graphic } = this
@@ -139,7 +139,7 @@ export default class Box {
     const shift = turnsTo(screenPoint.x, points[index]!.x)
     const there = ({ x, y }: Pixel) => ({ x: x + shift, y })
     const centre = this.isText ? this.#textPlace() : { x: points[1]!.x, y: points[3]!.y }
-    // A text's box stands around the copy that shows.
+    // The box of a text is around its visible copy.
     if (this.isText) centre.x += turnsTo(points[index]!.x, centre.x)
     const from = index === turning ? points[1]! : points[index]!
     this.#drag = {
@@ -201,7 +201,7 @@ export default class Box {
     return this.graphic.symbol as TextSymbol
   }
 
-  /** What a text is turned about. */
+  /** The point around which a text rotates. */
   #textPlace(): Pixel {
     const { map, graphic } = this
     const { x, y } = map.toScreen(project(graphic.geometry!, map.spatialReference) as Point, true)
@@ -214,7 +214,7 @@ export default class Box {
 
   #scale(index: number, { from, fixed, dx, dy }: Drag): [x: number, y: number] {
     const factor = (way: number, size: number) => {
-      // Nothing comes back from no width at all.
+      // Scaling to zero couldn't be undone.
       const scale = (size + way || Math.sign(size)) / size
       return Number.isFinite(scale) ? scale : 1
     }
@@ -256,7 +256,7 @@ export default class Box {
   }
 }
 
-/** One of the box's handles. It stays where it is while it is dragged. */
+/** A handle of the box. It stays in place while it is dragged. */
 class BoxHandle implements Grip {
   readonly shape = null
   readonly cursor
@@ -305,7 +305,7 @@ function middle(a: Pixel, b: Pixel): Pixel {
   return { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
 }
 
-/** Degrees of the way from a point to the centre, clockwise on the screen. */
+/** The direction from a point to the center in degrees, clockwise on the screen. */
 function angleOf(centre: Pixel, { x, y }: Pixel): number {
   return (Math.atan2(centre.y - y, centre.x - x) * 180) / Math.PI
 }
@@ -316,7 +316,7 @@ function rotation(degrees: number): Matrix {
   return asMatrix({ xx: cos, xy: -sin, yx: sin, yy: cos })
 }
 
-/** The same about a point that stays where it is. */
+/** Changes a matrix so that it leaves `point` in place. */
 function around(point: Pixel, matrix: Matrix): Matrix {
   const { x, y } = applyTo(matrix, point)
   return { ...matrix, dx: point.x - x, dy: point.y - y }

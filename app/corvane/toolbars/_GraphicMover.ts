@@ -11,7 +11,7 @@ import type { MapPointerEvent } from '../map/events'
 import type Edit from './edit'
 import Snapping from './edit/Snapping'
 
-/** Lets the pointer drag a graphic; its geometry follows at release. */
+/** Lets the user drag a graphic. Its geometry changes on release. */
 export default class GraphicMover implements Grip {
   readonly declaredClass = 'corvane.toolbars._GraphicMover'
   readonly cursor
@@ -19,7 +19,7 @@ export default class GraphicMover implements Grip {
   #snapping: Snapping | null = null
   #pressed: MapPointerEvent | null = null
 
-  /** `tempPt` marks a text's place and goes along with it. */
+  /** `tempPt` marks a text's location, and moves with it. */
   constructor(
     private graphic: Graphic,
     private map: CorvaneMap,
@@ -41,9 +41,9 @@ export default class GraphicMover implements Grip {
   gripAt(event: MapPointerEvent): Grip | null {
     const { shape, map, toolbar, graphic } = this
     if (!shape || this.#fillsMap) return null
-    // A label may lie on it.
+    // A label may cover the graphic.
     if (toolbar._isOn(event) || graphicsUnder(event, graphic.getLayer()).includes(graphic)) return this
-    // A finger may take hold of a point beside it.
+    // A finger may be slightly beside a point.
     const place = graphic.geometry?.type === 'point' ? { x: shape.xmin, y: shape.ymin } : null
     return nearest([{ place }], event, map, 0) ? this : null
   }
@@ -89,7 +89,7 @@ export default class GraphicMover implements Grip {
     toolbar.onGraphicClick(graphic, { screenPoint, mapPoint })
   }
 
-  /** None of its outline can be seen: nobody would notice that it moves, and not the map. */
+  /** Whether a polygon covers the whole map. Users couldn't see whether they move the polygon or the map. */
   get #fillsMap(): boolean {
     const { extent, spatialReference } = this.map
     const { geometry } = this.graphic

@@ -11,13 +11,13 @@ import type Edit from './edit'
 import DeleteMenu from './edit/DeleteMenu'
 import { middleOf, middlesOf, verticesOf, withPart } from './edit/parts'
 
-/** So many vertices stay in each part. */
+/** The minimum number of vertices in each part. */
 const least = { multipoint: 1, polyline: 2, polygon: 3 }
 
-/** Handles on the vertices of a graphic, and between them for new ones. */
+/** Handles for moving the vertices of a graphic, and for adding new ones in between. */
 export default class VertexEditor {
   readonly declaredClass = 'corvane.toolbars._VertexEditor'
-  /** By part and place. */
+  /** The handles of vertices and midpoints, by part and index. */
   _vertexMovers: VertexMover[][] = []
   _mpVertexMovers: VertexMover[][] = []
   readonly _symbol1
@@ -25,9 +25,9 @@ export default class VertexEditor {
   readonly isMultipoint: boolean
   #all: VertexMover[] = []
   #isSuspended = false
-  /** For which it was decided which handles show. */
+  /** The resolution for which the visible handles were chosen. */
   #resolution = 0
-  /** From the dragged handle to its neighbours. */
+  /** Lines from the dragged handle to its neighbors. */
   #guides: Graphic | null = null
   #neighbours: (Point | undefined)[] = []
   #menu: DeleteMenu<VertexMover> | null = null
@@ -65,7 +65,7 @@ export default class VertexEditor {
   }
 
   refresh(): void {
-    // There may be another vertex now where it was opened.
+    // Another vertex may now be where the menu was opened.
     this.#menu?.close()
     this.#layOut()
   }
@@ -84,7 +84,7 @@ export default class VertexEditor {
     return this.#moverAt(event)
   }
 
-  // What its handles tell
+  // Called by the handles
 
   pressed(mover: VertexMover, event: MapPointerEvent): void {
     if (event.pointerType === 'touch' && !mover._placeholder) this.#menu?.openSoon(mover, event)
@@ -114,12 +114,12 @@ export default class VertexEditor {
     }
     const { _scratchGL: layer, _options: options } = this.toolbar
     this.#guides = layer.add(new Graphic(line, options.ghostLineSymbol), true)
-    // What has a transform is drawn by itself, however much else the layer holds.
+    // With a transform, the lines are drawn separately. Otherwise, each move would redraw the whole layer.
     this.#guides.getShape()?.setTransform({})
     mover.shape?.moveToFront()
   }
 
-  /** Without a place all stays where it was. */
+  /** Ends a drag. Without `place`, the vertex doesn't change. */
   endMove(mover: VertexMover, place: Point | null): void {
     this.#menu?.cancel()
     this.#dropGuides()
@@ -167,7 +167,7 @@ export default class VertexEditor {
 
   // The handles
 
-  /** Puts the handles where the vertices and the middles are now. */
+  /** Adjusts the handles to the current vertices and midpoints. */
   #layOut(): void {
     const { graphic, map, toolbar } = this
     const parts = verticesOf(project(graphic.geometry!, map.spatialReference))
@@ -198,7 +198,7 @@ export default class VertexEditor {
     this.#remove(gone)
   }
 
-  /** Handles that would cover others come when the map is closer. */
+  /** Hides handles that would cover others, until the map is zoomed in. */
   #thinOut(): void {
     const resolution = this.map.getResolution()
     const isNewScale = resolution !== this.#resolution

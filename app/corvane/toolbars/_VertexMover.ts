@@ -8,12 +8,12 @@ import type VertexEditor from './_VertexEditor'
 import Snapping from './edit/Snapping'
 import type { VertexInfo } from './edit/types'
 
-/** A handle on a vertex, or on the middle of a segment, where it becomes one when it is pulled. */
+/** A handle for a vertex, or for the midpoint of a segment, which becomes a vertex when it is dragged. */
 export default class VertexMover implements Grip {
-  /** Its place among the vertices, or the middles, of its part, and how many these are. */
+  /** The index among the vertices or midpoints of its part, and their number. */
   ptIndex = 0
   segLength = 0
-  /** No other handle would cover it. */
+  /** Whether it has enough room among the other handles. */
   isFree = true
   readonly graphic: Graphic
   #snapping: Snapping | null = null
@@ -42,12 +42,12 @@ export default class VertexMover implements Grip {
     return editor.isMultipoint ? (editor.graphic.getShape()?.child(ptIndex) ?? null) : graphic.getShape()
   }
 
-  /** Where it stands, in the map's coordinates. */
+  /** The position in map coordinates. */
   get point(): Point {
     return this.graphic.geometry as Point
   }
 
-  /** Where the pointer finds it. */
+  /** The position for hit tests, or null if the handle is hidden. */
   get place(): Point | null {
     return this.graphic.visible ? this.point : null
   }

@@ -1,7 +1,7 @@
 import Evented from '../Evented'
 import type CorvaneMap from '../map'
 
-/** The ways of moving the map that a toolbar remembers. */
+/** The map's navigation settings that a toolbar saves and restores. */
 const switches = [
   'DoubleClickZoom',
   'ClickRecenter',
@@ -13,13 +13,13 @@ const switches = [
 
 type NavigationState = Record<`is${(typeof switches)[number]}`, boolean>
 
-/** What the toolbars share that take the pointer for themselves: they hold the map still meanwhile. */
+/** The base class of toolbars that need the pointer. They turn off the map's navigation while they are active. */
 // biome-ignore lint/suspicious/noExplicitAny: each toolbar has events of its own
 export default class Toolbar<Events extends object = Record<string, any>> extends Evented<Events> {
   readonly declaredClass: string = 'corvane.toolbars._Toolbar'
-  /** How the map could be moved before it was held. */
+  /** The navigation settings before the toolbar changed them. */
   _mapNavState?: NavigationState
-  /** Pointers over what can be dragged: the whole, its corners, and the handles around it, clockwise. */
+  /** The cursors over what can be dragged: the graphic, its vertices, and the handles of its box, clockwise. */
   readonly _cursors = {
     move: 'pointer',
     'move-v': 'pointer',
@@ -52,7 +52,7 @@ export default class Toolbar<Events extends object = Record<string, any>> extend
     if (graphics) map.graphics.disableMouseEvents()
   }
 
-  /** Gives back what was there before, and nothing more. */
+  /** Turns on only the navigation that was on before. */
   _activateMapTools(navigation: boolean, slider: boolean, panArrows: boolean, graphics: boolean): void {
     const { map } = this
     if (navigation) for (const name of switches) if (this._mapNavState?.[`is${name}`]) map[`enable${name}`]()

@@ -25,7 +25,7 @@ afterEach(() => {
   }
 })
 
-/** A map of 400 by 300 pixels whose pixels are a kilometre, or a hundredth of a degree, wide. */
+/** A map of 400 by 300 pixels. Each pixel is a kilometer or a hundredth of a degree wide. */
 function start(type: DrawType, { options = {}, reference = 102100, x = 0 }: Setting = {}) {
   document.body.style.margin = '0'
   const unit = reference === 4326 ? 0.01 : 1000
@@ -36,7 +36,7 @@ function start(type: DrawType, { options = {}, reference = 102100, x = 0 }: Sett
   const drawn: Geometry[] = []
   toolbar.on('draw-end', ({ geometry }) => drawn.push(geometry))
   toolbar.activate(type)
-  /** The places of what was drawn last, in whole pixels of the map. */
+  /** The vertices of the last drawing, in whole pixels of the map. */
   const pixels = (geometry = drawn.at(-1)) =>
     placesOf(geometry!).map(([x, y]) => {
       const pixel = map.toScreen({ x: x!, y: y! })
@@ -65,7 +65,7 @@ function placesOf(geometry: Geometry): number[][] {
 
 const on = [true, true, true, true]
 
-it('reports each click as a point and leaves the map its ways of moving', async () => {
+it("each click draws a point, and the map's navigation stays on", async () => {
   const { map, toolbar, drawn, pixels, mouse, switches } = start('point')
   const complete: Drawn[] = []
   toolbar.on('draw-complete', (event) => complete.push(event))
@@ -78,7 +78,7 @@ it('reports each click as a point and leaves the map its ways of moving', async 
   expect(map.graphics.graphics).toEqual([])
 })
 
-it('draws a line corner by corner and ends it with a double click, to which the map does not zoom', async () => {
+it('clicks add vertices to a line, and a double click ends it without zooming the map', async () => {
   const { map, toolbar, drawn, pixels, mouse, switches } = start('polyline')
   toolbar.on('draw-end', () => toolbar.deactivate())
   await mouse.click([50, 50], [150, 60])
@@ -97,7 +97,7 @@ it('draws a line corner by corner and ends it with a double click, to which the 
   expect(map.extent).toBe(extent)
 })
 
-it('closes polygons and turns them clockwise unless their order counts', async () => {
+it('polygons are closed, and made clockwise unless their vertex order is respected', async () => {
   const { toolbar, pixels, mouse } = start('polygon')
   const debug = vi.spyOn(console, 'debug').mockReturnValue()
   const corners: [number, number][] = [[100, 100], [100, 200], [200, 200]] // biome-ignore format: places
@@ -113,7 +113,7 @@ it('closes polygons and turns them clockwise unless their order counts', async (
   expect(pixels()).toEqual([...corners, corners[0]])
 })
 
-it('begins anew at a double click with too few places, and finishes only what is enough', async () => {
+it('a double click with too few vertices starts over, and finishing requires enough vertices', async () => {
   const { toolbar, drawn, pixels, mouse } = start('polygon')
   await mouse.click([50, 50], [50, 50])
   expect(drawn).toEqual([])
@@ -131,7 +131,7 @@ it('begins anew at a double click with too few places, and finishes only what is
   expect(pixels()).toEqual([])
 })
 
-it('draws by dragging while the map stays, and reports nothing without a drag', async () => {
+it('a drag draws a line or an extent without moving the map, and a click draws nothing', async () => {
   const { map, toolbar, drawn, pixels, mouse, switches } = start('line')
   const { extent } = map
   expect([switches(), map.isScrollWheelZoom]).toEqual([[false, false, false, false], true])
@@ -147,7 +147,7 @@ it('draws by dragging while the map stays, and reports nothing without a drag', 
   expect(switches()).toEqual(on)
 })
 
-it('takes a freehand corner only after some way and some time', async () => {
+it('a freehand line gets a new vertex only after some distance and time', async () => {
   const { toolbar, pixels, mouse } = start('freehandpolyline', { options: { drawTime: 0 } })
   await mouse.drag([50, 50], [57, 57], [58, 51], [65, 55], [66, 51], [70, 52])
   expect(pixels()).toEqual([[50, 50], [58, 51], [66, 51], [70, 52]]) // biome-ignore format: places
@@ -156,7 +156,7 @@ it('takes a freehand corner only after some way and some time', async () => {
   expect(pixels()).toEqual([[50, 50], [50, 90], [50, 50]]) // biome-ignore format: places
 })
 
-/** Offsets from the place, as a click and as a drag by 60 and 80 pixels make them. */
+/** The outlines after a click, and after a drag by 60 and 80 pixels, relative to where these start. */
 // biome-ignore format: outlines
 const shapes: [DrawType, number[][], number[][]][] = [
   ['arrow',
@@ -182,7 +182,7 @@ const shapes: [DrawType, number[][], number[][]][] = [
     [[0, 0], [60, 0], [60, 80], [0, 80], [0, 0]]],
 ]
 
-it.each(shapes)('places the shape "%s" by a click and sizes it by a drag', async (type, placed, dragged) => {
+it.each(shapes)('a click places the shape "%s", and a drag sets its size', async (type, placed, dragged) => {
   const { drawn, pixels, mouse } = start(type)
   const around = () => pixels().map(([x, y]) => [x! - 200, y! - 150])
   await mouse.click([200, 150])
@@ -192,7 +192,7 @@ it.each(shapes)('places the shape "%s" by a click and sizes it by a drag', async
   expect(around()).toEqual(dragged)
 })
 
-it('draws round shapes that are round on the screen, on a map in degrees, too', async () => {
+it('circles are round on the screen, even on a map in degrees', async () => {
   const { toolbar, drawn, mouse } = start('circle', { reference: 4326 })
   const complete = vi.fn()
   after(toolbar, 'onDrawComplete', complete)
@@ -215,7 +215,7 @@ it('draws round shapes that are round on the screen, on a map in degrees, too', 
   expect(geographicGeometry).toEqual(geometry)
 })
 
-it('drops what is begun at Escape and stays active', async () => {
+it('Escape discards the drawing, and the tool stays active', async () => {
   const { map, toolbar, drawn, mouse } = start('polyline')
   await mouse.click([50, 50], [150, 50])
   await userEvent.keyboard('{Escape}')
@@ -232,7 +232,7 @@ it('drops what is begun at Escape and stays active', async () => {
   expect(drawn).toHaveLength(1)
 })
 
-it('draws by finger', async () => {
+it('lines and polygons can be drawn by touch', async () => {
   const { map, toolbar, pixels, surface } = start('polygon')
   await touch(surface, [100, 100])
   await touch(surface, [200, 100])
@@ -245,7 +245,7 @@ it('draws by finger', async () => {
   expect(map.extent).toBe(extent)
 })
 
-it('takes the places that the map snaps to, by mouse and finger', async () => {
+it('drawing snaps to features, with the mouse and by touch', async () => {
   const { map, toolbar, pixels, mouse, drawn, surface } = start('point')
   const layer = new GraphicsLayer()
   map.addLayer(layer)
@@ -266,7 +266,7 @@ it('takes the places that the map snaps to, by mouse and finger', async () => {
   expect(pixels()).toEqual([[200, 200], [300, 100]]) // biome-ignore format: places
 })
 
-it('says beside the pointer what comes next, in whatever words the texts have by then', async () => {
+it('the tooltip shows the next step, and texts that were changed later are sanitized', async () => {
   const { map, toolbar, mouse } = start('polyline')
   const { draw } = jsapi.toolbars
   const tooltip = () => map.container.querySelector<HTMLElement>('.tooltip')
@@ -291,7 +291,7 @@ it('says beside the pointer what comes next, in whatever words the texts have by
   expect(tooltip()).toBeNull()
 })
 
-it('goes on over the date line, where the map counts anew', async () => {
+it("a line continues across the date line, where the map's coordinates start over", async () => {
   const world = 2 * 20037508.342788905
   const { map, toolbar, drawn, mouse } = start('polyline', { x: world / 2 - 50_000 })
   await mouse.click([200, 150], [300, 150])
@@ -302,7 +302,7 @@ it('goes on over the date line, where the map counts anew', async () => {
   expect(drawn[0]!.getExtent()!.getWidth()).toBeLessThan(world / 20)
 })
 
-it('gives the map back when that is destroyed in the middle, and only what was on', () => {
+it('if the map is destroyed during a drawing, only the navigation that was on before is restored', () => {
   const { map, toolbar } = start('point')
   const calls: unknown[] = []
   after(toolbar, 'onActivate', (type) => calls.push(`on ${type}`))
@@ -316,7 +316,7 @@ it('gives the map back when that is destroyed in the middle, and only what was o
   expect(calls).toEqual(['off point', 'on circle', 'off circle', 'off null'])
 })
 
-it('names a type that it does not know and stays inactive', async () => {
+it('an unknown type is logged, and the tool stays inactive', async () => {
   const { toolbar, mouse, drawn, switches } = start('line')
   const error = vi.spyOn(console, 'error').mockReturnValue()
   toolbar.activate('star' as DrawType)
@@ -326,7 +326,7 @@ it('names a type that it does not know and stays inactive', async () => {
   expect(drawn).toEqual([])
 })
 
-it('ends an area drawn by keyboard when its last corner is entered twice', () => {
+it('keyboard users end a polygon by entering its last vertex twice', () => {
   const { map, drawn } = start('polygon')
   const enter = (x: number, y: number) =>
     map.onClick({ mapPoint: new Point(x, y, 102100), pointerType: 'keyboard' } as MapPointerEvent)

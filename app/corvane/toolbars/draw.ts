@@ -26,44 +26,44 @@ import { type DrawType, isFreehand, isShape, nextStep, type ShapeType, ways } fr
 export type { DrawType } from './draw/types'
 
 export interface DrawOptions {
-  /** Says beside the pointer what to do; never on phones unless an activation asks for it. */
+  /** Shows instructions at the pointer. On phones, only `activate` can turn them on. */
   showTooltips: boolean
-  /** Freehand lines take a new corner after this many milliseconds at the earliest ... */
+  /** The minimum time between two vertices of a freehand line in milliseconds. */
   drawTime: number
-  /** ... and this many pixels along one axis. */
+  /** The minimum distance between two vertices of a freehand line in pixels, along one axis. */
   tolerance: number
   /** Pixels between the pointer and the tooltip. */
   tooltipOffset: number
-  /** What of the page it is used by: it draws while that can be seen. */
+  /** The tool's element on the page. While it is hidden, the tool gets no clicks. */
   node?: HTMLElement
 }
 
 export interface Drawn {
   /** In the map's coordinate system. */
   geometry: Geometry
-  /** In longitude and latitude, for maps in web Mercator or in degrees. */
+  /** In longitude and latitude. Only for maps in Web Mercator or WGS 84. */
   geographicGeometry?: Geometry
 }
 
 interface DrawEvents {
   'draw-end': { geometry: Geometry }
   'draw-complete': Drawn
-  /** Another tool has the map's clicks now, or this one has them back. */
+  /** Fires when the tool gets the map's clicks, or loses them to another tool. */
   work: { isAtWork: boolean }
-  /** There is a corner more or fewer. */
+  /** Fires when vertices were added or removed. */
   corner: object
-  /** What had corners enough, and is dropped since the tool is put away. */
+  /** Fires when the tool is deactivated with an unfinished drawing that has enough vertices. */
   leave: { geometry: Geometry }
 }
 
 const isPhone =
   /Android|iPhone|iPad|iPod/.test(navigator.userAgent) ||
-  // Tablets that call themselves computers.
+  // Some tablets identify themselves as desktop computers.
   (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
 
 /**
- * Turns clicks and drags on the map into geometries of one type after the other, until it is deactivated.
- * What isn't finished shows on the map's own graphics layer.
+ * Turns the user's clicks and drags on the map into geometries of one type, until it is deactivated. The unfinished
+ * drawing is on the map's own graphics layer.
  */
 export default class Draw extends Toolbar<DrawEvents> {
   static readonly POINT = 'point'
@@ -88,7 +88,7 @@ export default class Draw extends Toolbar<DrawEvents> {
   markerSymbol: MapSymbol = new SimpleMarkerSymbol('circle', 10, redLine(), [0, 0, 0, 0.25])
   lineSymbol: MapSymbol = redLine()
   fillSymbol: MapSymbol = new SimpleFillSymbol('solid', redLine(), [0, 0, 0, 0.25])
-  /** False: rings are turned so that they run clockwise. */
+  /** Keeps the order of the vertices. Otherwise, all polygons are made clockwise. */
   respectDrawingVertexOrder = false
 
   onDrawEnd = this.hook<[geometry: Geometry]>('draw-end', 'geometry')
@@ -96,21 +96,21 @@ export default class Draw extends Toolbar<DrawEvents> {
 
   _options: DrawOptions
   _geometryType: DrawType | null = null
-  /** The places so far, in the map's coordinate system. */
+  /** The vertices so far, in the map's coordinate system. */
   _points: Point[] = []
-  /** What is drawn so far. */
+  /** The drawing so far. */
   _graphic: Graphic | null = null
-  /** The line from the last place to the pointer. */
+  /** The line from the last vertex to the pointer. */
   _tGraphic: Graphic | null = null
 
   #pointer: HeldPointer
   #tooltip: Tooltip | null = null
   #handles: Handle[] = []
   #clicks: Clicks | null = null
-  /** The first corner that a finger has set: no line goes on from it to a pointer. */
+  /** Marks the first vertex on touch screens, where no line leads from it to a pointer. */
   #start: Graphic | null = null
   #isDragged = false
-  /** Where and when a freehand line got its last corner. */
+  /** The position and time of a freehand line's last vertex. */
   #lastSample = { at: new ScreenPoint(0, 0), time: -Infinity }
 
   constructor(map: CorvaneMap, options: Partial<DrawOptions> = {}) {
@@ -120,13 +120,15 @@ export default class Draw extends Toolbar<DrawEvents> {
     if (isPhone) this._options.showTooltips = false
   }
 
-  /** Told the type after its activation. */
+  /** Called after a type was activated. */
   onActivate(_type: DrawType): void {}
 
-  /** Told the type that was active, if there was one. */
+  /** Called with the type that was active, if any. */
   onDeactivate(_type: DrawType | null): void {}
 
-  /** The options stay for later activations. With the time when the user wanted it, tools taken since go first. */
+  /**
+   * The options also apply to later activations. With a `time`, tools that the user selected after it keep the clicks.
+   */
   activate(type: DrawType, options: Partial<DrawOptions> = {}, time?: number): void {
     const { map } = this
     if (this._geometryType) this.deactivate()
@@ -144,7 +146,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.onActivate(type)
   }
 
-  /** Drops what isn't finished and gives the map back. */
+  /** Discards an unfinished drawing and releases the map. */
   deactivate(): void {
     const { _geometryType: type } = this
     if (type) {
@@ -160,25 +162,25 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.onDeactivate(type)
   }
 
-  /** Whether a click on the map is drawn: while another tool has the clicks, this one waits with what it has. */
+  /** Whether clicks on the map draw. While another tool has the clicks, the unfinished drawing waits. */
   get isAtWork(): boolean {
     return !!this.#clicks?.areMine
   }
 
-  /** The user is back at this drawing; answers whether it has waited. */
+  /** Takes the clicks back when the user returns to this tool. False if no other tool had them. */
   resume(): boolean {
     const hasWaited = !!this.#clicks && !this.#clicks.areMine
     if (hasWaited) this.#clicks!.takeAgain()
     return hasWaited
   }
 
-  /** Holds the map still as far as the type needs it, and follows the pointer. */
+  /** Starts listening to the pointer, and turns off the map navigation that would interfere. */
   #work(type: DrawType): Handle {
     const { map } = this
     const way = ways[type]
     const work: Handle[] = []
     map.navigationManager.setImmediateClick(way === 'clicks')
-    // Snapping comes first, so that it has found its place when an event is drawn.
+    // Snapping has to listen first, so that its point is known when the tool handles an event.
     if (!isFreehand(type)) work.push(this.#pointer.startSnapping())
     if (way !== 'drag') work.push(map.on('click', (event) => this.#click(event)))
     if (way === 'clicks') {
@@ -200,7 +202,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     }
     work.push(map.on('key-down', ({ key }) => key === 'Escape' && this.dropDrawing()))
     if (this._options.showTooltips) this.#tooltip = new Tooltip(map, this._options.tooltipOffset)
-    // Whoever hears of it may have other words for the pointer.
+    // Listeners may change the texts for the tooltip.
     this.emit('work', { isAtWork: true })
     this.#tellNext()
     return {
@@ -214,7 +216,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     }
   }
 
-  /** Ends what is drawn by clicks, if it has corners enough; anything else is dropped. */
+  /** Finishes a drawing made by clicks if it has enough vertices. Discards drawings of other types. */
   finishDrawing(): void {
     if (!this.#lacksCorners) this.#end(this.#soFar)
   }
@@ -224,18 +226,18 @@ export default class Draw extends Toolbar<DrawEvents> {
     return points.length < (type === 'polygon' ? 3 : type === 'polyline' ? 2 : 0)
   }
 
-  /** What clicks have drawn, if it has enough corners. Callers may get a multipoint without points. */
+  /** The drawing made by clicks, if it has enough vertices. A multipoint may be empty. */
   get #soFar(): Geometry | null {
     const { _geometryType: type, _points: points } = this
     return type && ways[type] === 'clicks' && !this.#lacksCorners ? this.#finished(points) : null
   }
 
-  /** The tool stays for the next one. */
+  /** Discards the unfinished drawing. The tool stays active. */
   dropDrawing(): void {
     this.#end(null)
   }
 
-  /** Takes back the last corner; answers whether there was one. */
+  /** Removes the last vertex. False if there is none. */
   takeBack(): boolean {
     if (!this._points.pop()) return false
     const last = this._points.at(-1)
@@ -283,7 +285,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.#tellNext()
   }
 
-  /** Within a pixel: the map may still have been coming to rest. */
+  /** Allows a difference of one pixel, because the map may have been coming to rest. */
   #isLast({ x, y }: Point): boolean {
     const last = this._points.at(-1)
     return !!last && Math.hypot(x - last.x, y - last.y) < this.map.getResolution()
@@ -299,7 +301,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.#stretch(place)
   }
 
-  /** Takes the line from the last corner to the pointer. */
+  /** Draws the line from the last vertex to the pointer. */
   #stretch(end: Point): void {
     const line = () => geometryThrough('line', [this._points.at(-1)!, end], this.map.spatialReference)
     this._tGraphic?.setGeometry(line())
@@ -309,7 +311,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     keepFromMap(event)
     const points = [...this._points]
     const [before, last] = points.slice(-2)
-    // Both clicks have left a place. Those of a finger are never quite the same.
+    // Both clicks have added a vertex. With a finger, the two are never exactly the same.
     const isSame = before && last && before.x === last.x && before.y === last.y
     if (isSame || (last && event.pointerType === 'touch')) points.pop()
     if (points.length >= 2 || this._geometryType === 'multipoint') {
@@ -349,7 +351,7 @@ export default class Draw extends Toolbar<DrawEvents> {
 
   #release(event: MapPointerEvent): void {
     const { _points: points, _graphic: graphic } = this
-    // A click comes by itself, and a drag that the system broke off is none.
+    // A click has its own event, and a drag that the system canceled doesn't count.
     const isDrawn = points.length > 0 && this.#isDragged && event.type !== 'pointercancel'
     let geometry: Geometry | null = null
     if (isDrawn && isShape(this._geometryType!)) geometry = graphic!.geometry
@@ -368,9 +370,9 @@ export default class Draw extends Toolbar<DrawEvents> {
     return true
   }
 
-  // Shapes, made on the screen so that they look the same at every scale
+  // Shapes, calculated in pixels so that they look the same at every scale
 
-  /** A polygon through places given in pixels from an anchor. */
+  /** A polygon whose vertices are offsets from a pixel of the map. */
   _toPolygon(offsets: Offset[], x: number, y: number): Polygon {
     const { map } = this
     return new Polygon(map.spatialReference).addRing(
@@ -402,7 +404,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     return Polygon.createEllipse({ center, longAxis, shortAxis, numberOfPoints: 60, map: this.map })
   }
 
-  // What shows meanwhile
+  // The unfinished drawing
 
   get #symbol(): MapSymbol {
     const type = this._geometryType!
@@ -417,7 +419,7 @@ export default class Draw extends Toolbar<DrawEvents> {
       return
     }
     this._graphic = map.graphics.add(new Graphic(geometry, this.#symbol), true)
-    // Corners that stay hold the pointer; those that go along with it would never let it go.
+    // The pointer can snap to vertices that stay in place. With those that follow it, it would snap to itself.
     if (ways[this._geometryType!] === 'clicks') map.snappingManager?._setGraphic(this._graphic)
   }
 
@@ -426,7 +428,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     if (type) this.#tooltip?.setText(jsapi.toolbars.draw[nextStep(type, this._points.length)])
   }
 
-  /** Takes what is drawn so far into another copy of the world. */
+  /** Moves the unfinished drawing to another copy of the world. */
   #move(distance: number): void {
     const moved = <T extends Geometry>(geometry: T) => transform(geometry, ([x, y]) => [x + distance, y])
     this._points = this._points.map(moved)
@@ -450,7 +452,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     return geometryThrough(this._geometryType!, points, this.map.spatialReference)
   }
 
-  /** The same, with a ring closed and running as it should. */
+  /** Like `#through`, but closes polygons and makes them clockwise if necessary. */
   #finished(points: Point[]): Geometry {
     const geometry = this.#through(points)
     if (!(geometry instanceof Polygon)) return geometry
@@ -485,8 +487,8 @@ function redLine(): SimpleLineSymbol {
   return new SimpleLineSymbol('solid', [255, 0, 0], 2)
 }
 
-/** A listener that ends the drawing gives the map back, which must not centre on or zoom to the same click. */
+/** If a listener deactivates the tool, the map's navigation is on again, but it must not handle this click. */
 function keepFromMap(event: MapPointerEvent): void {
-  // One that a program tells of may know its place alone.
+  // Events that other code fires may have only a location.
   event.preventDefault?.()
 }

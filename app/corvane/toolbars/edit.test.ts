@@ -39,7 +39,7 @@ const symbols: Record<string, () => MapSymbol> = {
   polygon: () => new SimpleFillSymbol('solid', new SimpleLineSymbol('solid', 'red', 1), 'red'),
 }
 
-/** A map of 400 by 300 pixels, a kilometre wide each, with one graphic that is edited. */
+/** A map of 400 by 300 pixels, each a kilometer wide, with a graphic that is being edited. */
 async function edit(tool: number, make: (at: (pixel: Pixel) => Pixel) => Geometry, setting: Setting = {}) {
   const { symbol, reference = 102100, options, x = 0 } = setting
   document.body.style.margin = '0'
@@ -66,7 +66,7 @@ async function edit(tool: number, make: (at: (pixel: Pixel) => Pixel) => Geometr
     toolbar.on(type as keyof EditEvents, () => log.push(type))
   toolbar.activate(tool, graphic)
   await drawn(map)
-  /** The places of the graphic's parts, in whole pixels. */
+  /** The vertices of the graphic's parts, in whole pixels. */
   const pixels = () =>
     partsOf(project(graphic.geometry!, map.spatialReference)).map((part) =>
       part.map(([x, y]) => {
@@ -84,7 +84,7 @@ interface Setting {
   symbol?: MapSymbol
   reference?: number
   options?: Partial<EditOptions>
-  /** Where the map's middle lies. */
+  /** The x-coordinate of the map's center. */
   x?: number
 }
 
@@ -110,7 +110,7 @@ const square: Pixel[] = [
   [100, 200],
 ]
 
-it('moves a graphic, whose geometry is written at release, and tells a click from a drag', async () => {
+it("a dragged graphic gets its new geometry on release, and a click doesn't move it", async () => {
   const { map, graphic, toolbar, log, pixels, mouse, handles } = await edit(
     MOVE | EDIT_VERTICES,
     area(square),
@@ -143,7 +143,7 @@ it('moves a graphic, whose geometry is written at release, and tells a click fro
   ])
   expect(handles()).toBe(8)
   expect(map.extent).toBe(extent)
-  // Back where it began, it is a click again.
+  // A drag that ends where it started counts as a click.
   await mouse.drag([150, 150], [190, 150], [150, 150])
   expect(handles()).toBe(8)
   const moved = ['graphic-move-start', 'graphic-first-move', 'graphic-move-stop']
@@ -151,7 +151,7 @@ it('moves a graphic, whose geometry is written at release, and tells a click fro
     ...['activate', 'graphic-move-start', 'graphic-move-stop', 'graphic-click'],
     ...[...moved, ...moved, 'graphic-click'],
   ])
-  // What was taken hold of is no click on the map, also when it could have been half a double click.
+  // The map doesn't report clicks on the graphic, even after the time for a double click has passed.
   await new Promise((resolve) => setTimeout(resolve, 350))
   expect(clicks).toEqual([150, 150])
 
@@ -162,7 +162,7 @@ it('moves a graphic, whose geometry is written at release, and tells a click fro
   expect(ends).toEqual([{ isModified: true }])
   expect(map.graphics.graphics).toEqual([])
 
-  // Nobody would see one move that fills the map.
+  // A polygon that covers the whole map can't be dragged.
   const around = [-50, 450].flatMap((x): Pixel[] => [
     [x, x < 0 ? 350 : -50],
     [x, x < 0 ? -50 : 350],
@@ -170,7 +170,7 @@ it('moves a graphic, whose geometry is written at release, and tells a click fro
   const large = await edit(MOVE, area(around))
   await large.mouse.drag([150, 150], [190, 150])
   expect(large.log).toEqual(['activate'])
-  // The sides of a gap can be seen, though none of its corners.
+  // With a gap in it, it can: the gap's sides are visible, though none of its corners are.
   const gap: Pixel[] = [
     [250, -40],
     [250, 340],
@@ -182,7 +182,7 @@ it('moves a graphic, whose geometry is written at release, and tells a click fro
   expect(divided.log).toContain('graphic-move-stop')
 })
 
-it('moves, adds and deletes vertices, and the handles stay right', async () => {
+it('vertices can be moved, added, and deleted, and the handles are updated', async () => {
   const { map, toolbar, log, pixels, mouse, surface, handles } = await edit(
     MOVE | EDIT_VERTICES | SCALE,
     line([50, 50], [150, 50], [150, 150]),
@@ -205,7 +205,7 @@ it('moves, adds and deletes vertices, and the handles stay right', async () => {
       Array.from({ length }, (_, index) => [index, length]),
     )
 
-  // A right click offers to delete.
+  // A right click opens a menu for deleting.
   const deleteAt = async (x: number, y: number) => {
     surface.dispatchEvent(
       new PointerEvent('contextmenu', { clientX: x, clientY: y, bubbles: true, cancelable: true }),
@@ -220,7 +220,7 @@ it('moves, adds and deletes vertices, and the handles stay right', async () => {
   expect(log.filter((type) => !type.startsWith('vertex-'))).toEqual(['activate'])
 })
 
-it('takes the closing point of a ring along, and leaves the other rings alone', async () => {
+it("moving the first vertex of a ring keeps the ring closed, and doesn't change other rings", async () => {
   const hole: Pixel[] = [
     [130, 130],
     [130, 170],
@@ -228,7 +228,7 @@ it('takes the closing point of a ring along, and leaves the other rings alone', 
   ]
   const { pixels, mouse } = await edit(EDIT_VERTICES, area(square, hole), { reference: 4326 })
   await mouse.drag([130, 130], [140, 120])
-  // The closing segment gives new vertices, too.
+  // The closing segment also has a handle for a new vertex.
   await mouse.drag([100, 150], [90, 150])
   expect(pixels()).toEqual([
     [...square, [90, 150], square[0]],
@@ -236,7 +236,7 @@ it('takes the closing point of a ring along, and leaves the other rings alone', 
   ])
 })
 
-it('moves the points of a multipoint by their own markers', async () => {
+it('each point of a multipoint can be dragged by its marker', async () => {
   const { log, pixels, mouse } = await edit(
     MOVE | EDIT_VERTICES,
     (at) => new Multipoint({ points: ([[100, 100], [200, 100]] as Pixel[]).map(at) }), // biome-ignore format: places
@@ -246,7 +246,7 @@ it('moves the points of a multipoint by their own markers', async () => {
   expect(log).toEqual(['activate', 'vertex-move-start', 'vertex-first-move', 'vertex-move-stop'])
 })
 
-it('lets a finger hit a vertex 20 pixels beside it, and offers to delete one that it rests on', async () => {
+it('a finger can drag a vertex from 20 pixels away, and a long press offers to delete one', async () => {
   const { map, log, pixels, surface } = await edit(EDIT_VERTICES, line([100, 100], [300, 100]))
   await touch(surface, [100, 120], [120, 150], [140, 200])
   expect(pixels()).toEqual([[[140, 180], [300, 100]]]) // biome-ignore format: places
@@ -259,7 +259,7 @@ it('lets a finger hit a vertex 20 pixels beside it, and offers to delete one tha
   expect(map.root.querySelector('[role=menu]')).not.toBeNull()
 })
 
-it('leaves a pinch to the map that begins on the graphic', async () => {
+it('a pinch that starts on the graphic zooms the map', async () => {
   const { map, log, surface } = await edit(MOVE, area(square))
   surface.setPointerCapture = () => {}
   const scale = map.getScale()
@@ -287,7 +287,7 @@ it.each([
   ['a corner scales both ways', SCALE | ROTATE, {}, [200, 200], [250, 280], [100, 250, 100, 280]],
   ['a quarter turn', ROTATE, {}, [150, 84], [200, 134], [100, 200, 100, 200]],
 ] as const)(
-  'scales and turns by the box: %s',
+  'the handles of the box scale and rotate a graphic: %s',
   async (_, tool, options, from, to, [left, right, top, bottom]) => {
     const { toolbar, log, pixels, mouse, handles } = await edit(tool, area(square), { options })
     expect(handles()).toBe({ [SCALE]: 8, [ROTATE]: 1, [SCALE | ROTATE]: 9 }[tool])
@@ -305,18 +305,18 @@ it.each([
     const kind = tool === ROTATE ? 'rotate' : 'scale'
     expect(log).toEqual(['activate', `${kind}-start`, `${kind}-first-move`, `${kind}-stop`])
     if (kind === 'rotate') {
-      // Clockwise: the corner at the top left has come to the top right.
+      // Clockwise: the top left corner is now at the top right.
       expect(ring[0]).toEqual([200, 100])
       expect(angles).toEqual([90])
     }
   },
 )
 
-it('works on the copy of the world that was taken hold of', async () => {
+it('a graphic can be dragged in any copy of the world', async () => {
   const world = 2 * 20037508.342788905
   const { graphic, mouse, surface } = await edit(MOVE | SCALE, area(square), { x: world / 2 })
   const before = graphic.geometry!.getExtent()!
-  // The map shows the usual longitudes; the polygon lies beyond them.
+  // The map shows the normal range of longitudes, but the polygon is beyond it.
   await mouse.drag([200, 150], [250, 150])
   await mouse.drag([150, 150], [170, 150])
   const { xmin, xmax } = graphic.geometry!.getExtent()!
@@ -326,7 +326,7 @@ it('works on the copy of the world that was taken hold of', async () => {
   ])
 })
 
-it('turns and sizes a text, and carries its mark along', async () => {
+it('a text can be moved, resized, and rotated, and its marker moves with it', async () => {
   const symbol = new TextSymbol('Harbour', new Font(20))
   const { map, graphic, log, pixels, mouse, handles, toolbar } = await edit(
     MOVE | SCALE | ROTATE,
@@ -335,14 +335,14 @@ it('turns and sizes a text, and carries its mark along', async () => {
       symbol,
     },
   )
-  // Four corners, the turning handle and the mark.
+  // Four corners, the handle for rotating, and the marker.
   expect(handles()).toBe(6)
   expect(map.graphics.graphics.some(({ geometry }) => geometry === graphic.geometry)).toBe(true)
   await mouse.drag([200, 150], [200, 180])
   expect(pixels()).toEqual([[[200, 180]]])
   expect(handles()).toBe(6)
   const [start] = toolbar._boxEditor!._getBoxCoords(true) as [Place]
-  // Twice as far from the text's place.
+  // Twice as far from the text's location.
   await mouse.drag([start.x, start.y], [2 * start.x - 200, 2 * start.y - 180])
   expect((graphic.symbol as TextSymbol).font.size).toBeCloseTo(40, 0)
   const [, top, , , , , , , stem] = toolbar._boxEditor!._getBoxCoords(true) as Place[]
@@ -352,7 +352,7 @@ it('turns and sizes a text, and carries its mark along', async () => {
   expect(log.at(-1)).toBe('rotate-stop')
 })
 
-it('offers to choose what a text looks like, for as long as it is edited', async () => {
+it("a form for the text's appearance is open while the text is edited", async () => {
   const symbol = new TextSymbol('Harbour', new Font(20))
   const { map, graphic, toolbar } = await edit(SCALE, point([200, 150]), { symbol })
   const form = () => map.root.querySelector<HTMLElement>('.corvaneSymbolEditor')
@@ -368,7 +368,7 @@ it('offers to choose what a text looks like, for as long as it is edited', async
   expect(form()!.hidden).toBe(true)
 })
 
-it('has a text typed where it stands', async () => {
+it('a text can be edited in its place on the map', async () => {
   const symbol = new TextSymbol('abc', new Font(20))
   const { map, layer, graphic, toolbar, mouse } = await edit(MOVE | EDIT_TEXT, point([200, 150]), { symbol })
   const ends: Graphic[] = []
@@ -383,7 +383,7 @@ it('has a text typed where it stands', async () => {
   expect([(graphic.symbol as TextSymbol).text, graphic.visible, box()]).toEqual(['abcd', true, null])
   expect(ends).toEqual([graphic])
 
-  // An empty one leaves the map.
+  // An empty text is removed from the map.
   toolbar.activate(MOVE | EDIT_TEXT, graphic)
   toolbar._textEditor!._addTextBox(graphic)
   box()!.value = ''
@@ -391,7 +391,7 @@ it('has a text typed where it stands', async () => {
   expect([box(), layer.graphics]).toEqual([null, []])
 })
 
-it('gives the box of a turned text the length of its upper edge', async () => {
+it('the text box for a rotated text is as wide as the text is long', async () => {
   const symbol = new TextSymbol('Harbour', new Font(20)).setAngle(120) as TextSymbol
   const { map, graphic, toolbar } = await edit(MOVE | EDIT_TEXT, point([200, 150]), { symbol })
   const straight = new Graphic(graphic.geometry, new TextSymbol('Harbour', new Font(20)))
@@ -402,7 +402,7 @@ it('gives the box of a turned text the length of its upper edge', async () => {
   expect(Number.parseFloat(minWidth)).toBeCloseTo(end.x - start.x, 1)
 })
 
-it('refuses tools that fit nothing, and leaves nothing of them', async () => {
+it("tools that don't fit the graphic are refused, and leave nothing on the map", async () => {
   const symbol = new TextSymbol('abc')
   const { map, graphic, toolbar, log } = await edit(MOVE, point([200, 150]), { symbol })
   expect(() => toolbar.activate(EDIT_TEXT, graphic)).toThrow(
@@ -417,7 +417,7 @@ it('refuses tools that fit nothing, and leaves nothing of them', async () => {
   expect(() => toolbar.activate(SCALE | ROTATE, graphic)).toThrow()
 })
 
-it('puts a point exactly where it is held', async () => {
+it('a dragged point moves exactly to where it snaps', async () => {
   const { map, layer, graphic, pixels, mouse } = await edit(MOVE, point([100, 100]))
   layer.add(new Graphic(new Point(map.toMap({ x: 200, y: 200 }).toJson()), symbols['point']!()))
   map.enableSnapping({ alwaysSnap: true })
@@ -426,7 +426,7 @@ it('puts a point exactly where it is held', async () => {
   expect(graphic.getShape()!.getTransform()).toBeNull()
 })
 
-it('ends a drag where it is when it is deactivated meanwhile', async () => {
+it('deactivating the toolbar during a drag ends the drag at that position', async () => {
   const { map, toolbar, log, pixels, mouse } = await edit(MOVE, point([100, 100]))
   await mouse.move([100, 100])
   await mouse.press()

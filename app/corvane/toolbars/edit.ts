@@ -19,11 +19,11 @@ import TextEditor from './TextEditor'
 export type { BoxInfo, ClickInfo, EditEvents, EditOptions, TextSymbolEditor, VertexInfo } from './edit/types'
 
 /**
- * Changes one graphic on the map: its place, its vertices, its size and turn, its text. Whoever activates it
- * hears of each step and stores the result.
+ * Edits one graphic on the map: its location, vertices, size, rotation, or text. Each step fires an event, and the
+ * caller stores the result.
  */
 export default class Edit extends Toolbar<EditEvents> {
-  /** Tools; several are combined by "|". */
+  /** The tools. Combine several with "|". */
   static readonly MOVE = 1
   static readonly EDIT_VERTICES = 2
   static readonly SCALE = 4
@@ -76,10 +76,10 @@ export default class Edit extends Toolbar<EditEvents> {
   onRotate = this.hook<[graphic: Graphic, info: BoxInfo]>('rotate', 'graphic', 'info')
   onRotateStop = this.hook<[graphic: Graphic, info: BoxInfo]>('rotate-stop', 'graphic', 'info')
 
-  /** Takes the toolbar's own graphics. */
+  /** The layer for the toolbar's own graphics. */
   readonly _scratchGL
   _options: EditOptions
-  /** The graphic is in degrees on a map in web Mercator. */
+  /** Whether the graphic is in degrees and the map in Web Mercator. */
   _geo = false
   _isTextPoint = false
   _graphicMover: GraphicMover | null = null
@@ -92,7 +92,7 @@ export default class Edit extends Toolbar<EditEvents> {
   #tool = 0
   #graphic: Graphic | null = null
   #isModified = false
-  /** Marks a text's place. */
+  /** The marker at a text's location. */
   #textAnchor: Graphic | null = null
   #dragging: GraphicDragging | null = null
   #handle: Handle | null = null
@@ -114,15 +114,15 @@ export default class Edit extends Toolbar<EditEvents> {
       this.on(type, () => (this.#isModified = true))
   }
 
-  /** Told when a text can be typed in a box on the map, and when it no longer can. */
+  /** Called when a text box opens on the map, and when it closes. */
   onTextEditStart(_graphic: Graphic, _box: HTMLInputElement): void {}
   onTextEditEnd(_graphic: Graphic): void {}
 
-  /** Tools that don't fit the graphic are passed over; throws when none is left. */
+  /** Ignores tools that don't fit the graphic. Throws if none is left. */
   activate(tool: number, graphic: Graphic, options: Partial<EditOptions> = {}): void {
     this.deactivate()
     const { map } = this
-    // An empty geometry has nothing to take hold of.
+    // An empty geometry has nothing to drag.
     const type = graphic.geometry?.getExtent() ? graphic.geometry.type : ''
     const isShape = type === 'polyline' || type === 'polygon'
     const wants = (tools: number) => !!(tool & tools)
@@ -176,7 +176,7 @@ export default class Edit extends Toolbar<EditEvents> {
     this.map.snappingManager?._stopSelectionLayerQuery()
   }
 
-  /** Puts the handles where they belong, also after others have changed the graphic. */
+  /** Updates the handles, for example after other code has changed the graphic. */
   refresh(): void {
     this.#textAnchor?.setGeometry(this.#graphic!.geometry)
     this._vertexEditor?.refresh()
@@ -187,7 +187,7 @@ export default class Edit extends Toolbar<EditEvents> {
     return { tool: this.#tool, graphic: this.#graphic, isModified: this.#isModified }
   }
 
-  /** Hides what would be out of place during a drag. */
+  /** Hides other handles during a drag, because they don't move with it. */
   _beginOperation(name: 'MOVE' | 'VERTICES' | 'BOX'): void {
     for (const editor of this.#besides(name)) editor.suspend()
   }
@@ -196,12 +196,12 @@ export default class Edit extends Toolbar<EditEvents> {
     for (const editor of this.#besides(name)) editor.resume()
   }
 
-  /** Whether the pointer is on the graphic, or on the mark of its place. */
+  /** Whether the pointer is on the graphic, or on the marker at its location. */
   _isOn({ graphic }: MapPointerEvent): boolean {
     return !!graphic && (graphic === this.#graphic || graphic === this.#textAnchor)
   }
 
-  /** The text is typed in a box: it can't be moved meanwhile. */
+  /** A text can't be moved while it is being edited in a text box. */
   #startTyping(): void {
     this.#dropAnchor()
     this.map.disableKeyboardNavigation()
@@ -219,7 +219,7 @@ export default class Edit extends Toolbar<EditEvents> {
     return editors.filter((editor) => !!editor)
   }
 
-  /** Handles lie above the graphic. */
+  /** The handles come first, because they are above the graphic. */
   #gripAt(event: MapPointerEvent): Grip | null {
     if (this._options.rests?.()) return null
     return (
@@ -230,7 +230,7 @@ export default class Edit extends Toolbar<EditEvents> {
     )
   }
 
-  /** Lets go of all that an activation made. */
+  /** Removes everything that `activate` created. */
   #release(): void {
     this.#handle?.remove()
     this.#dragging?.destroy()
@@ -255,7 +255,7 @@ export default class Edit extends Toolbar<EditEvents> {
     this._isTextPoint = !!symbol
     if (!symbol) return
     if (tool & styling) {
-      // What changes now is this graphic's alone.
+      // The changes must only affect this graphic, so copy the symbol.
       graphic.setSymbol(new TextSymbol(symbol.toJson()))
       this.#showSymbolEditor(graphic)
     }
@@ -297,7 +297,7 @@ export default class Edit extends Toolbar<EditEvents> {
       editor.startup()
       this.#takeSymbolEditor(editor)
       editor.createForm(graphic)
-      // Where the text is typed by now, there is nothing to choose yet.
+      // While the user is typing the text, the form stays hidden.
       if (this._textEditor?._editBox) editor.hide()
       else editor.show()
     } catch (error) {
@@ -308,5 +308,5 @@ export default class Edit extends Toolbar<EditEvents> {
   }
 }
 
-/** The tools that change what a text looks like. */
+/** The tools that change a text's appearance. */
 const styling = Edit.SCALE | Edit.ROTATE | Edit.EDIT_TEXT

@@ -1,11 +1,11 @@
-/** A file that somebody chose, and a copy of it in the browser's own store until it has arrived. */
+/** A file that the user selected. The browser stores a copy until the file has been uploaded. */
 export default class KeptFile {
   #stored: Promise<unknown>
 
   constructor(
-    /** The copy as soon as there is one: what lies on a disk or a card may be changed or gone when it is sent again. */
+    /** The copy, once there is one: before another attempt to upload it, the original may be changed or gone. */
     public file: File,
-    /** What finds the copy from another page. */
+    /** The key of the copy, so that another page can find it. */
     readonly key = `${Date.now()} ${Math.random()}`,
     isStored = false,
   ) {
@@ -15,11 +15,11 @@ export default class KeptFile {
   async #store(): Promise<void> {
     await inStore((files) => files.put(this.file, this.key))
     const copy = await KeptFile.find(this.key)
-    // Of one that was gone already, browsers make an empty copy.
+    // If the original was already gone, browsers store an empty copy.
     if (copy?.file.size) this.file = copy.file
   }
 
-  /** Null for one that is gone. */
+  /** Null if the copy is gone. */
   static async find(key: string): Promise<KeptFile | null> {
     const file = (await inStore((files) => files.get(key)).catch(warn)) as File | undefined
     return file ? new KeptFile(file, key, true) : null

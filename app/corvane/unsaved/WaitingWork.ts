@@ -11,19 +11,19 @@ import { userAt } from './whoIsHere'
 export interface Work {
   /** What failed, and why. */
   text: string
-  /** Whoever made it wasn't done: only they can have it sent. */
+  /** The user hadn't finished it, so only the user can send it. */
   isDraft?: boolean
-  /** `isAsked`: by the user, who has read the text; else the network is back. */
+  /** `isAsked` is true if the user has read the text and clicked "Try again", and false if the network is back. */
   tryAgain(isAsked: boolean): void
   giveUp?(): void
 }
 
 const texts = jsapi.widgets.editor.saving
 const lists = new WeakMap<CorvaneMap, WaitingWork>()
-/** Who was signed in when something failed: by itself it isn't tried again under another name. */
+/** Who was signed in when the work failed. It is never sent automatically under another name. */
 const makers = new WeakMap<Work, string>()
 
-/** All that was done on a map and isn't saved, in one notice, whichever tool it was done with and is open by now. */
+/** Lists all unsaved work on a map in one notice, no matter which tool it is from and which one is open now. */
 export default class WaitingWork {
   #works = new Set<Work>()
   #notice = make('div', 'notice waiting', { role: 'alert' })
@@ -51,7 +51,7 @@ export default class WaitingWork {
     return { remove: () => void this.#take(work) }
   }
 
-  /** False for one that isn't there any more. */
+  /** False if the work isn't in the list anymore. */
   #take(work: Work): boolean {
     const isThere = this.#works.delete(work)
     if (isThere) this.#update()
@@ -79,7 +79,7 @@ export default class WaitingWork {
       this.#hide()
       this.#isOpen = false
     }
-    // A pressed button that is gone leaves the keyboard nowhere.
+    // If the focused button is gone, keyboard users need the focus somewhere else.
     if (hadFocus) (works.length ? this.#notice.querySelector('button')! : this.map.surface).focus()
   }
 

@@ -8,23 +8,23 @@ interface Copy {
   time: number
 }
 
-/** When the last copy was made, as far as the plain store knows. */
+/** The key for the time of the latest copy in local storage. */
 const timeKey = `last ${prefix}`
 let last: Promise<unknown> = Promise.resolve()
 
 /**
- * Browsers write their plain store to the disk when they see fit, minutes later. What stands there under a key also
- * goes to their database, should the whole browser end before.
+ * Copies work from local storage to IndexedDB. Browsers may write local storage to the disk only minutes later, so it
+ * could be lost in a crash.
  */
 export default function copy(key: string, work: object[]): void {
   const time = Math.max(Date.now(), (store.get<number>(timeKey) ?? 0) + 1)
   store.set(timeKey, time)
   const put = () => inStore((copies) => copies.put({ key, work, time }, key))
-  // Without a database there is the plain store.
+  // Without IndexedDB, there is still local storage.
   last = last.then(put).catch(() => {})
 }
 
-/** Brings back what the plain store has lost. */
+/** Restores what local storage has lost. */
 export async function restore(): Promise<void> {
   const known = store.get<number>(timeKey) ?? 0
   const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)

@@ -24,7 +24,7 @@ function keep(kind: string) {
   return { letGo, kept: keepWork({ address, read: () => ({ kind }), letGo }) }
 }
 
-/** What whoever is signed in goes on with. */
+/** The work that the current user can resume. */
 async function take(): Promise<string[]> {
   const taken: string[] = []
   await takeKept(
@@ -34,7 +34,7 @@ async function take(): Promise<string[]> {
   return taken.sort()
 }
 
-it('goes on with what one page has left though that of another can’t be read', async () => {
+it('work of one page can be resumed even if that of another can’t be read', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const pages = ['a', 'b', 'c']
   for (const kind of pages) store.set(prefix + kind, [{ kind, user: '', address }])
@@ -54,14 +54,14 @@ it('goes on with what one page has left though that of another can’t be read',
   expect(store.get<KeptWork[]>(`${prefix}c`)).toHaveLength(1)
 })
 
-it('keeps work for whoever made it, whoever comes next', async () => {
+it('work waits for the user who made it, no matter who signs in next', async () => {
   signIn('ann')
   const { kept, letGo } = keep('lamp')
   const arrived = keep('photo')
   expect([kept.maySend(), hasWork()]).toEqual([true, true])
   kernel.id.destroyCredentials()
   expect([kept.maySend(), letGo.mock.calls.length, hasWork()]).toEqual([false, 1, false])
-  // It was on its way.
+  // This work was still being sent, and has now arrived.
   arrived.kept.remove()
 
   signIn('bob')
@@ -72,7 +72,7 @@ it('keeps work for whoever made it, whoever comes next', async () => {
   expect([await take(), [...(await countWaiting())]]).toEqual([['lamp ann'], []])
 })
 
-it('keeps what is being typed after each short pause, as long as there is work', async () => {
+it('typed text is stored after short pauses, as long as there is unsaved work', async () => {
   let text = 'H'
   const type = (more: string) => {
     text += more
@@ -89,7 +89,7 @@ it('keeps what is being typed after each short pause, as long as there is work',
   expect(store.get(ownKey)).toBeUndefined()
 })
 
-it('lets go of nothing that was handed in meanwhile, and is kept in another way', () => {
+it("work that was submitted in the meantime isn't mistaken for work that another page has taken", () => {
   let isTyped = true
   const letGo = vi.fn()
   const typed = keepWork({ address, read: () => (isTyped ? { kind: 'typed' } : null), letGo })
@@ -100,7 +100,7 @@ it('lets go of nothing that was handed in meanwhile, and is kept in another way'
   for (const { remove } of [typed, kept]) remove()
 })
 
-it('has what the whole browser had not written to the disk when it ended', async () => {
+it('work survives a crash before the browser has written local storage to the disk', async () => {
   const key = `${prefix}1 ended`
   const [lamp, photo] = ['lamp', 'photo'].map((kind) => [{ kind, user: '', address }])
   const startAgain = async (disk: object) => {
@@ -115,13 +115,13 @@ it('has what the whole browser had not written to the disk when it ended', async
   const withLamp = { ...localStorage }
   await vi.waitUntil(async () => (await startAgain(empty)) !== undefined)
   expect(store.get(key)).toEqual(lamp)
-  // A page that crashed has left the last word there.
+  // If only the page crashed, local storage has the latest version.
   expect(await startAgain({ ...withLamp, [key]: JSON.stringify(photo) })).toEqual(photo)
   copy(key, [])
   await vi.waitUntil(async () => (await startAgain(withLamp)) === undefined)
 })
 
-it('gives nobody’s work a name only if its user asks for that', () => {
+it('work of an unknown user gets a name only if the current user asks to send it', () => {
   const { kept } = keep('lamp')
   signIn('ann')
   expect([kept.maySend(false), kept.maySend(), kept.maySend(false)]).toEqual([false, true, true])
@@ -129,7 +129,7 @@ it('gives nobody’s work a name only if its user asks for that', () => {
   expect(kept.maySend()).toBe(false)
 })
 
-it('leaves what another page has gone on with while this one slept', () => {
+it('a page gives up work that another page resumed while it slept', () => {
   const [lamp, photo] = [keep('lamp'), keep('photo')]
   const [, rest] = store.get<KeptWork[]>(ownKey)!
   store.set(ownKey, [rest])
@@ -138,7 +138,7 @@ it('leaves what another page has gone on with while this one slept', () => {
   window.dispatchEvent(new Event('pageshow'))
   expect([photo.letGo.mock.calls.length, store.get(ownKey)]).toEqual([1, undefined])
 
-  // Somebody may also empty the browser's store: then nobody else has it.
+  // If the user clears local storage, no other page has taken the work.
   const { kept } = keep('bench')
   store.remove(ownKey)
   leaveToOthers()

@@ -7,32 +7,34 @@ import { leftKey, markPage, maySleep, ownKey, prefix, whileAlone } from './openP
 import { isHere, userAt } from './whoIsHere'
 
 /**
- * What it takes to save some work from another page, as JSON. Whoever uses this browser can read it: no token and
- * no address with parameters belongs in it.
+ * What another page needs to save some work, as JSON. Everyone who uses this browser can read it, so it must not
+ * contain tokens or URLs with parameters.
  */
 export interface KeptWork {
-  /** Tells those who can go on with it. */
+  /** Selects the module that can resume the work. */
   kind: string
-  /** Who made it; empty for nobody. It is shown and sent to nobody else. */
+  /**
+   * The user who made it, or empty if no one was signed in. It is never shown to other users or sent under their name.
+   */
   user: string
-  /** The service that it is for. */
+  /** The URL of the service that it is for. */
   address: string
 }
 
 export interface Keeping<T extends KeptWork> {
   address: string
-  /** Gives the work as it is then, null when there is nothing to lose any more. It is asked in the middle of a word. */
+  /** The current work, or null if there is nothing to lose anymore. This is also called while the user is typing. */
   read(): Omit<T, 'user' | 'address'> | null
-  /** It isn't this page's any more: whoever made it has signed out, or another page has gone on with it. */
+  /** Called when the work isn't this page's anymore: its user has signed out, or another page has resumed it. */
   letGo(): void
-  /** Who made it on an earlier page; else it is whoever is signed in now. */
+  /** The user who made it on an earlier page. By default, the current user. */
   user?: string
 }
 
 export interface Kept extends Handle {
   /**
-   * Whether it may be sent now. Whoever signs in after they have made something gives it their name by asking for it
-   * (`isAsked`), and by nothing else.
+   * Whether the work may be sent now. If no one was signed in when it was made, it gets the name of a later user only
+   * if that user asks to send it (`isAsked`).
    */
   maySend(isAsked?: boolean): boolean
 }
@@ -40,16 +42,16 @@ export interface Kept extends Handle {
 interface Entry {
   user: string
   keeping: Keeping<KeptWork>
-  /** As the browser's store has it; null while there is nothing to lose. */
+  /** The version in local storage, or null if there is nothing to lose. */
   written?: string | null
-  /** Where it waits for whoever made it. */
+  /** The key under which it waits for its user. */
   leftAt?: string
 }
 
-/** Tells when something was left for somebody who isn't signed in, or isn't any more. */
+/** Fires when the work that waits for users who aren't signed in has changed. */
 export const news = new Evented<{ left: object }>()
 
-/** Milliseconds of typing that a page may lose that crashes. */
+/** Milliseconds between saves while the user is typing. A crash can lose that much. */
 const pause = 500
 
 const works = new Set<Entry>()
@@ -57,8 +59,8 @@ let listening: Handle | null = null
 let isDue = false
 
 /**
- * Until its handle is removed, the page isn't left without a question; should it go all the same, the work is there
- * at the next start. It belongs to whoever is signed in now.
+ * Makes the browser ask before the user leaves the page, until the handle is removed. If the page is closed anyway, the
+ * work is there at the next start. It belongs to the current user.
  */
 export default function keepWork<T extends KeptWork>(keeping: Keeping<T>): Kept {
   const entry: Entry = { user: keeping.user ?? userAt(keeping.address), keeping }
@@ -69,7 +71,7 @@ export default function keepWork<T extends KeptWork>(keeping: Keeping<T>): Kept 
     listen(window, 'beforeunload', (event) => hasWork() && event.preventDefault()),
     listen(document, 'input', writeSoon, { capture: true }),
     listen(document, 'click', writeSoon, { capture: true }),
-    // A phone may discard a page in the background without another word.
+    // A phone may discard a page in the background without another event.
     listen(document, 'visibilitychange', write),
     listen(window, 'pagehide', write),
     listen(window, 'pageshow', write),
@@ -106,25 +108,25 @@ function writeSoon(): void {
   }, pause)
 }
 
-/** Whether something would be lost if the page were left for good. */
+/** Whether closing the page would lose something. */
 export function hasWork(): boolean {
   return [...works].some((entry) => recordOf(entry))
 }
 
-/** Lets go of what isn't this page's any more: what belongs to somebody who has signed out waits for them. */
+/** Gives up work that isn't this page's anymore. If its user has signed out, it waits for that user. */
 export function leaveToOthers(): void {
   forgetTaken()
-  // What one lets go of may be what another has: a value in its field.
+  // Read all work first: `letGo` may clear a field that other work is read from.
   const left = [...works]
     .filter(({ user, keeping }) => user && !isHere(user, keeping.address))
     .map((entry) => ({ entry, record: recordOf(entry) }))
   for (const { entry, record } of left) {
     const key = leftKey()
-    // Where the browser keeps nothing, it is only here.
+    // If the browser can't store it, only this page has it.
     if (record && !save(key, [record])) continue
     works.delete(entry)
     entry.keeping.letGo()
-    // What was on its way may still arrive.
+    // A pending request may still save it.
     if (record) entry.leftAt = key
   }
   if (!left.length) return
@@ -132,7 +134,7 @@ export function leaveToOthers(): void {
   news.emit('left', {})
 }
 
-/** Goes on with what pages of this application have left when they went, as far as it fits. */
+/** Resumes the work that closed pages of this application have left, if it fits. */
 export async function takeKept<T extends KeptWork>(
   fits: (work: T) => boolean,
   take: (work: T) => unknown,
@@ -144,11 +146,11 @@ export async function takeKept<T extends KeptWork>(
       const rest = all.filter((work) => {
         const { user, address } = work
         if (!isReady(work) || !fits(work)) return true
-        // From here on it is this page's, whatever happens to it.
+        // From here on, it belongs to this page, even if it can't be resumed.
         mine.push({ work, kept: keepWork<T>({ address, user, read: () => work, letGo() {} }) })
         return false
       })
-      // A page that only slept finds out so that it hasn't got them any more.
+      // If the page was only asleep, the empty list tells it that its work was taken.
       if (!open.has(key)) save(key, rest, maySleep(key))
     }
     return mine
@@ -158,14 +160,14 @@ export async function takeKept<T extends KeptWork>(
       await take(work)
       kept.remove()
     } catch (error) {
-      // Another version may have written it; what others have left doesn't wait for that.
+      // Another version may have written it. The other work can still be resumed.
       console.warn('Some unsaved work can’t be read.', error)
       kept.remove()
       save(leftKey(), [work])
     }
 }
 
-/** How much waits for people who aren't signed in. */
+/** How much work waits for each user who isn't signed in. */
 export async function countWaiting(): Promise<Map<string, number>> {
   const counts = new Map<string, number>()
   const left = await whileAlone((open) => otherKeys().flatMap((key) => (open.has(key) ? [] : listAt(key))))
@@ -173,12 +175,12 @@ export async function countWaiting(): Promise<Map<string, number>> {
   return counts
 }
 
-/** Of all that other pages have, whether they are open or not. */
+/** The kinds of work that other pages have, whether they are open or not. */
 export function keptKinds(): Set<string> {
   return new Set(otherKeys().flatMap((key) => listAt(key).map(({ kind }) => kind)))
 }
 
-/** What nobody signed is offered to whoever comes next. */
+/** Work that was made without signing in is offered to the next user. */
 function isReady({ user, address }: KeptWork): boolean {
   return !user || isHere(user, address)
 }
@@ -191,7 +193,7 @@ function otherKeys(): string[] {
   }
 }
 
-/** Earlier versions wrote the address beside the layer's id. */
+/** Earlier versions stored the URL with the layer's ID. */
 function listAt<T extends KeptWork>(key: string): T[] {
   const list = store.get<(T & { layer?: { address?: string } })[]>(key) ?? []
   return list.map((work) => ({ ...work, address: work.address ?? work.layer?.address ?? '' }))
@@ -202,7 +204,7 @@ function recordOf({ user, keeping }: Entry): KeptWork | null {
   return work && { ...work, user, address: keeping.address }
 }
 
-/** Has the browser keep all of it as it is by now. */
+/** Stores the current state of all work in the browser. */
 export function write(): void {
   forgetTaken()
   const records = [...works].map((entry) => ({ entry, record: recordOf(entry) }))
@@ -213,10 +215,10 @@ export function write(): void {
   if (isSaved) for (const { entry, record } of records) entry.written = record && JSON.stringify(record)
 }
 
-/** Another page may have gone on with what this one had while it slept, or was too busy to answer. */
+/** Gives up work that another page has resumed while this one was asleep or too busy to respond. */
 function forgetTaken(): void {
   const there = store.get<KeptWork[]>(ownKey)
-  // Where somebody has emptied the browser's store, nobody has taken anything.
+  // If the user has cleared local storage, no other page has taken anything.
   if (!there) return
   const texts = new Set(there.map((work) => JSON.stringify(work)))
   for (const entry of works) {
@@ -226,7 +228,7 @@ function forgetTaken(): void {
   }
 }
 
-/** An empty list stands there only if that says something. */
+/** Stores a list of work. An empty list is removed, unless `isTold`: then it tells a page that its work was taken. */
 function save(key: string, kept: KeptWork[], isTold = false): boolean {
   try {
     if (!kept.length && !isTold) store.remove(key)

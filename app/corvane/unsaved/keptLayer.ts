@@ -2,7 +2,7 @@ import type FeatureLayer from '../layers/FeatureLayer'
 import { withoutQuery } from '../urlUtils'
 import type { KeptWork } from './keepWork'
 
-/** Work for a layer: it is only ever sent to one that the map has, never to an address from the browser's store. */
+/** Work for a layer. It is only sent to a layer that the map has, never to a URL from the browser's storage. */
 export interface LayerWork extends KeptWork {
   layer: { id: string }
 }

@@ -19,10 +19,10 @@ const press = (name: string, index = 0) =>
   [...notices()[0]!.querySelectorAll('button')]
     .filter(({ textContent }) => textContent === name)
     [index]!.click()
-/** Whether the page would ask before it is left. */
+/** Whether the browser would ask before the user leaves the page. */
 const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
-it('names all that waits in one notice, until each is saved or given up', () => {
+it('one notice lists all unsaved work until it is saved or discarded', () => {
   const work = ['Lamp', 'Photo', 'Bench'].map((text) => {
     const one = { tryAgain: vi.fn(), giveUp: vi.fn() }
     const handle = offerRetry(map, text, [new Point(0, 0, 102100)], one.tryAgain, one.giveUp)
@@ -36,11 +36,11 @@ it('names all that waits in one notice, until each is saved or given up', () => 
   expect([list().hidden, map.graphics.graphics.length, asks()]).toEqual([false, 3, true])
 
   press('Discard', 1)
-  // The second click of a double click meets whatever has moved there.
+  // The second click of a double click would hit the button that has moved there.
   for (const button of notices()[0]!.querySelectorAll('button'))
     button.dispatchEvent(new MouseEvent('click', { detail: 2 }))
   expect([photo.giveUp.mock.calls.length, list().textContent]).toEqual([1, 'LampDiscardBenchDiscard'])
-  // Whoever has saved it otherwise takes it out.
+  // Work that was saved in another way is removed from the list.
   bench.handle.remove()
   expect([notices()[0]!.firstChild!.textContent, map.graphics.graphics.length]).toEqual(['Lamp', 1])
   press('Try again')
@@ -48,7 +48,7 @@ it('names all that waits in one notice, until each is saved or given up', () => 
   expect([lamp.tryAgain.mock.calls, bench.tryAgain.mock.calls]).toEqual([[[true]], []])
 })
 
-it('tries all of it as soon as the network is back, and keeps what fails once more', () => {
+it('all work is sent again when the network is back, and stays in the list if that fails', () => {
   let isDown = true
   const saved: [string, boolean][] = []
   const save = (name: string, isAsked: boolean) => {

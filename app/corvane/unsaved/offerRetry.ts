@@ -7,9 +7,8 @@ import sketch from './sketch'
 import WaitingWork from './WaitingWork'
 
 /**
- * Says what failed, and keeps the shapes of the work on the map until it is tried again or given up, or until the
- * handle is removed. But for a draft it is also tried as soon as the network is back: `isAsked` tells whether the user
- * wished it.
+ * Shows what failed, and keeps the shapes on the map until the work is sent again or discarded, or the handle is
+ * removed. Drafts are sent again only if the user asks (`isAsked`), other work also when the network is back.
  */
 export default function offerRetry(
   map: CorvaneMap,

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 
-// As on a page that came over plain http.
+// As on a page that was loaded over HTTP.
 Object.defineProperty(navigator, 'locks', { value: undefined })
 const { ownKey, prefix, whileAlone } = await import('./openPages')
 
@@ -9,7 +9,7 @@ afterEach(() => {
   for (const channel of channels.splice(0)) channel.close()
 })
 
-/** Another page, that answers until it has taken what it found. */
+/** Another page, which responds to messages. `isTaking` is true until it has taken the work it found. */
 function openPage(key: string, isTaking = () => false) {
   const channel = new BroadcastChannel(prefix)
   channels.push(channel)
@@ -19,7 +19,7 @@ function openPage(key: string, isTaking = () => false) {
   return key
 }
 
-it('without locks, pages ask each other who is there, and the oldest goes first', async () => {
+it('without locks, pages ask each other which ones are open, and the oldest one goes first', async () => {
   const [other, older] = [openPage(`${prefix}9`), openPage(`${prefix}1`, () => !isDone)]
   let isDone = false
   const act = vi.fn((open: Set<string>) => [...open].sort())

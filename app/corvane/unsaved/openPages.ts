@@ -1,26 +1,26 @@
 import applicationKey from 'toolkit/applicationKey'
 import openChannel from 'toolkit/openChannel'
 
-/** What each page of this application keeps stands under a key of its own. */
+/** Each page of this application stores its work under its own key, which starts with this. */
 export const prefix = `unsaved ${applicationKey()} `
-/** It begins with the time at which the page did. */
+/** Contains the time when the page was opened. */
 export const ownKey = `${prefix}${Date.now()} ${randomText()}`
 
-/** Milliseconds for an open page to answer. One that is busy for longer finds out afterwards that it was left out. */
+/** Milliseconds for open pages to respond. A page that is busy for longer finds out later that its work was taken. */
 const patience = 2000
 
-/** Browsers have locks only on pages that came safely; others ask each other. */
+/** Browsers only support locks on secure pages. Other pages send each other messages. */
 const locks = navigator.locks as LockManager | undefined
 const channel = locks ? null : openChannel(prefix)
 
 interface Word {
   from: string
-  /** It is about to take what others have left. */
+  /** Whether the page is about to take work that others have left. */
   isTaking: boolean
   isQuestion?: boolean
 }
 
-/** How often it asks just now. */
+/** The number of `askOthers` calls in progress. */
 let taking = 0
 let isMarked = false
 
@@ -28,7 +28,7 @@ channel?.addEventListener('message', ({ data }: MessageEvent<Word>) => {
   if (data.isQuestion) say({ from: ownKey, isTaking: taking > 0 })
 })
 
-/** For what no page has any more. */
+/** A new key for work that isn't any page's anymore. */
 export function leftKey(): string {
   return `${prefix}left ${randomText()}`
 }
@@ -37,21 +37,21 @@ function randomText(): string {
   return Math.random().toString(36).slice(2)
 }
 
-/** Whether a page may still sleep that has its work there. */
+/** Whether the page with this key may still be asleep. */
 export function maySleep(key: string): boolean {
   const begin = Number.parseInt(key.slice(prefix.length), 10)
   return Date.now() - begin < 30 * 24 * 3600 * 1000
 }
 
-/** Says to other pages that this one is there, as long as it is. */
+/** Lets other pages know that this one is open, until it closes. */
 export function markPage(): void {
   if (isMarked) return
   isMarked = true
-  // A browser that keeps nothing has none either.
+  // Browsers that block storage don't allow locks, either.
   locks?.request(ownKey, () => new Promise(() => {})).catch(() => {})
 }
 
-/** Does something while no other page does the same, and tells it the keys of the pages that are open. */
+/** Calls `act` with the keys of all open pages, while no other page does the same. */
 export async function whileAlone<T>(act: (open: Set<string>) => T): Promise<T> {
   if (!locks) return act(await askOthers())
   return locks.request(prefix, async () => {
@@ -60,7 +60,7 @@ export async function whileAlone<T>(act: (open: Set<string>) => T): Promise<T> {
   })
 }
 
-/** Of pages that begin at once, the oldest goes first. */
+/** Finds the open pages. If several pages ask at once, the oldest one goes first. */
 async function askOthers(): Promise<Set<string>> {
   const open = new Set<string>()
   let isFirst = true

@@ -1,9 +1,9 @@
 import isolateText from 'toolkit/isolateText'
 
-/** Letters that a notice shows. */
+/** The maximum number of characters to quote. */
 const longest = 100
 
-/** What somebody has written, or its beginning, within a sentence of the page's own. */
+/** Quotes what a user wrote in a sentence of the page, shortened if necessary. */
 export default function quote(text: string): string {
   return isolateText(text.length > longest ? `${text.slice(0, longest)} …` : text)
 }

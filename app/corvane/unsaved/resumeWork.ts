@@ -10,19 +10,19 @@ type Taker = (map: CorvaneMap) => Promise<void>
 
 const forLayers = () => import('../controls/editing/saving/resumeEdits')
 
-/** Who goes on with kept work, by its kind. */
+/** The modules that resume work, by its kind. */
 const takers: Record<string, () => Promise<{ default: Taker }>> = {
   edit: forLayers,
   file: forLayers,
   report: () => import('../tasks/vettra/resumeReports'),
 }
 
-/** Milliseconds for a portal to recognise its user, before anybody is told that work waits for them. */
+/** Milliseconds for a portal to recognize its user, before a notice says that work is waiting. */
 const patience = 3000
 
 /**
- * Goes on with what earlier pages of this application couldn't save, also with that of somebody who signs in later.
- * What belongs to somebody else waits for them, and the map says so.
+ * Resumes work that earlier pages of this application couldn't save, even if its user signs in later. Until then, a
+ * notice on the map says that it is waiting.
  */
 export default function resumeWork(map: CorvaneMap): void {
   let notice: Handle | undefined
@@ -51,7 +51,7 @@ export default function resumeWork(map: CorvaneMap): void {
     kernel.id.on('credential-create', changeUser),
     kernel.id.on('credentials-destroy', changeUser),
     news.on('left', () => void save()),
-    // A slow service brings its layer late.
+    // Layers of slow services are added late.
     map.on('layer-add', ({ layer }) => layer.isGraphicsLayer && layer.url && void save()),
   )
   map.on('unload', () => hearing.remove())

@@ -8,7 +8,7 @@ import type CorvaneMap from '../map'
 import showMapNotice from '../map/showMapNotice'
 import jsapi from '../nls/jsapi'
 
-/** Says on the map for whom work waits, and how much. */
+/** Shows on the map which users have unsaved work, and how much. */
 export default function showWaitingWork(map: CorvaneMap, waiting: Map<string, number>): Handle {
   const { NLS_waitsFor } = jsapi.widgets.editor.saving
   return handles(

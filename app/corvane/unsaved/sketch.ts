@@ -7,7 +7,7 @@ import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
 import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 
-/** Keeps shapes on the map that aren't saved, dashed so that nobody takes them for what is. */
+/** Shows unsaved shapes on the map, dashed so that they don't look like saved ones. */
 export default function sketch(map: CorvaneMap, shapes: Geometry[]): Handle {
   const graphics = shapes.map((shape) => map.graphics.add(new Graphic(shape, symbolOf(shape)), true))
   return { remove: () => map.graphics.removeAll(graphics) }

@@ -1,12 +1,12 @@
 import { isPortal } from '../identity/servers'
 import kernel from '../kernel'
 
-/** Who is signed in at a service or, if it knows nobody, at a portal; empty for nobody. */
+/** The user who is signed in at a service, or else at a portal. Empty if there is none. */
 export function userAt(address: string): string {
   return namesAt(address)[0] ?? ''
 }
 
-/** Whether that is still somebody, however they have typed their name; empty for nobody. */
+/** Whether a user is still signed in, ignoring case. For an empty name, whether no one is signed in. */
 export function isHere(user: string, address: string): boolean {
   const names = namesAt(address)
   return user ? names.some((name) => name.toLowerCase() === user.toLowerCase()) : !names.length

@@ -6,7 +6,7 @@ import VETiledLayer from './VETiledLayer'
 config.defaults.bingMapsHost = new URL(inject('services')).host
 const options = { bingMapsKey: 'a key', mapStyle: VETiledLayer.MAP_STYLE_ROAD }
 
-it('asks once for the addresses of its tiles, and spreads them over the servers', async () => {
+it('the layer requests its tile URLs once, and distributes tiles over several servers', async () => {
   const layer = await whenLoaded(new VETiledLayer(options))
   const url = layer.getTileUrl(3, 3, 5)
   expect(url).toMatch(/\/road\/t3\/123\?mkt=en-US&key=a%20key$/)
@@ -35,7 +35,7 @@ it('asks once for the addresses of its tiles, and spreads them over the servers'
   expect(layer.getTileUrl(3, 3, 5)).toContain('/aerial/')
 })
 
-it('needs a key, and says when it is refused', async () => {
+it('the layer requires a key, and reports if the server rejects it', async () => {
   expect(() => new VETiledLayer({ mapStyle: 'road' })).toThrow('BingMapsKey must be provided.')
   const refusal = {
     statusCode: 401,

@@ -7,10 +7,10 @@ import SpatialReference from '../SpatialReference'
 
 export interface VETiledOptions extends LayerOptions {
   bingMapsKey?: string
-  /** Language and region of the names. */
+  /** The language and region for labels. */
   culture?: string
   mapStyle?: string
-  /** The answer that another such layer was made of; it saves the question. */
+  /** The response that another layer of this type was created from. It saves a request. */
   resourceInfo?: Metadata | string
   showAttribution?: boolean
   copyright?: string
@@ -32,7 +32,7 @@ interface Resource {
 
 type Events = LayerEvents & { 'map-style-change': object }
 
-/** The pictures and road maps of Bing Maps, which hands out the addresses of its tiles to those who have a key. */
+/** Aerial images and road maps from Bing Maps, whose server provides tile URLs only with a key. */
 export default class VETiledLayer extends TiledMapServiceLayer<Events> {
   static readonly MAP_STYLE_AERIAL = 'aerial'
   static readonly MAP_STYLE_AERIAL_WITH_LABELS = 'aerialWithLabels'
@@ -42,7 +42,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
   bingMapsKey: string
   culture: string
   mapStyle?: string
-  /** The last answer, as text. */
+  /** The last response as text. */
   resourceInfo: string | null = null
   tileServers: string[] = []
   readonly hasAttributionData: boolean
@@ -80,7 +80,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     void this.#readAgain()
   }
 
-  /** Holds from the next question on. */
+  /** The key is used from the next request on. */
   setBingMapsKey(key: string): void {
     this.bingMapsKey = key
   }
@@ -89,7 +89,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     return this.fillIn(this.#templateOn(row), level, row, column)
   }
 
-  /** Its server lets no page read the tiles, and few print services know how they are named. */
+  /** The page can't read the tiles' pixels, and few print services know how the tiles are named. */
   override _printSource(showLabels: boolean): PrintSource | null {
     this.tileTemplate = this.#templateOn(0) || null
     const source = super._printSource(showLabels)
@@ -102,7 +102,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     return server.replace(/\{(culture|token)\}/g, (_, place: string) => encodeURIComponent(values[place]!))
   }
 
-  /** Whose pictures they are. */
+  /** The providers of the images. */
   async getAttributionData(): Promise<{ contributors: object[] }> {
     const metadata = this.resourceInfo ? (JSON.parse(this.resourceInfo) as Metadata) : null
     const contributors = metadata && resourceOf(metadata)?.imageryProviders
@@ -134,7 +134,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     try {
       this.#take(await answer)
     } catch (error) {
-      // The old tiles stay.
+      // Keep the old tiles.
       if (!signal.aborted) this.onError(error as Error)
       return
     }

@@ -1,11 +1,11 @@
 import make from 'toolkit/make'
 
-/** Milliseconds for which the mouse rests before the label shows. */
+/** Milliseconds that the mouse has to rest before the label appears. */
 const patience = 500
 /** Pixels between the mouse and the label. */
 const gap = 15
 
-/** A text that shows beside the mouse while that rests on a layer's symbols. */
+/** A label that appears next to the mouse while it rests on a layer's symbols. */
 export default class HoverLabel {
   #node: HTMLElement | null = null
   #timer = 0

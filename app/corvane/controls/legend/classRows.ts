@@ -9,12 +9,12 @@ import type { Row } from './rowsTable'
 export type SymbolRenderer = SimpleRenderer | UniqueValueRenderer | ClassBreaksRenderer
 export type Draw = (symbol: MapSymbol | null, template?: { drawingTool: string } | null) => Element | null
 
-/** One symbol for all values, whose look follows the data. */
+/** Whether a renderer has a single class, whose symbol is varied by visual variables. */
 export function isUnclassed(renderer: SymbolRenderer): boolean {
   return renderer.type === 'classBreaks' && renderer.infos.length === 1 && renderer.hasVisualVariables()
 }
 
-/** A row for each symbol that a renderer tells features apart by. */
+/** A row for each class of a renderer, or for its only symbol. */
 export default function classRows(renderer: SymbolRenderer, layer: Partial<FeatureLayer>, draw: Draw): Row[] {
   const isEditable = layer.isEditable?.()
   if (renderer.type === 'simple') {
@@ -30,7 +30,7 @@ export default function classRows(renderer: SymbolRenderer, layer: Partial<Featu
   const rows = new Map<string, Row>()
   for (const [index, { value, symbol }] of renderer.infos.entries()) {
     const label = labels[index]!
-    // Values that share a name are one thing to the reader.
+    // Show values with the same label only once.
     if (rows.has(label)) continue
     const type = isEditable ? layer.types?.find(({ id }) => String(id) === String(value)) : null
     rows.set(label, { symbol: draw(symbol, type?.templates[0]), label })
@@ -38,7 +38,7 @@ export default function classRows(renderer: SymbolRenderer, layer: Partial<Featu
   return [...rows.values()]
 }
 
-/** What each class of a renderer is called, in its order; those without a name after their values. */
+/** The labels of a renderer's classes, in its order. Classes without a label are named after their values. */
 export function classLabels(
   renderer: UniqueValueRenderer | ClassBreaksRenderer,
   layer: Partial<FeatureLayer>,
@@ -52,7 +52,7 @@ export function classLabels(
   )
 }
 
-/** The name of a code; what several fields make up together has none. */
+/** The name of a coded value, or the value itself if it combines several fields. */
 function valueLabel(
   { attributeField: field, attributeField2 }: UniqueValueRenderer,
   value: string | number,

@@ -6,11 +6,11 @@ import jsapi from '../../nls/jsapi'
 import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
 import { svg } from '../../symbols/preview'
 
-/** What a legend reads of the renderer. */
+/** The renderer's properties that a legend needs. */
 type Dots = Pick<DotDensityRenderer, 'dotSize' | 'dotValue' | 'legendOptions'> &
   Partial<Pick<DotDensityRenderer, 'outline' | 'backgroundColor'>>
 
-/** Pixels of a swatch's side. */
+/** The width and height of a swatch in pixels. */
 const swatchSize = 30
 
 export function dotTitle({ dotValue, legendOptions }: Dots): string {
@@ -18,7 +18,7 @@ export function dotTitle({ dotValue, legendOptions }: Dots): string {
   return substitute({ value: numberText(dotValue), unit }, jsapi.widgets.legend.NLS_dotValue).trim()
 }
 
-/** A piece of ground with dots of one colour. */
+/** A swatch with dots of one color. */
 export function dotSwatch(renderer: Dots, color: Color, opacity: number): SVGElement {
   const { dotSize, legendOptions } = renderer
   const outline = legendOptions?.outline ?? renderer.outline

@@ -13,7 +13,7 @@ interface Description {
   drawingInfo?: { renderer?: RendererJSON }
 }
 
-/** For a service that has no legend to give: the symbols that its layers say they are drawn with. */
+/** Creates a legend for a service that doesn't provide one, from the renderers in its layers' descriptions. */
 export default async function drawnLegend(url: string): Promise<ServiceLegend[]> {
   const { layers = [] } = await readDescription<{ layers?: Description[] }>(appendPath(url, 'layers'))
   return layers.map(({ id, drawingInfo }) => ({ layerId: id, legend: entriesOf(drawingInfo?.renderer) }))
@@ -35,7 +35,7 @@ function entriesOf(json?: RendererJSON): LegendEntry[] {
 
 function entryOf(picture: SVGSVGElement, label: string): LegendEntry {
   const [width, height] = ['width', 'height'].map((name) => Number(picture.getAttribute(name)))
-  // A drawing that is shown as a picture loads no others.
+  // An SVG in an `<img>` can't load other images, so use the symbol's own image directly.
   const own = picture.querySelector('image')?.getAttribute('href')
   const url =
     own ?? `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(picture))}`

@@ -1,7 +1,7 @@
 import { type HeatColors, heatRatios } from '../../renderers/HeatmapRenderer'
 import type { RampStop } from './rampStops'
 
-/** The colours from the densest place down; the two ends are marked. */
+/** The colors of a heat map, the highest density first. The two ends get ticks. */
 export function getHeatmapStops(colors: HeatColors): RampStop[] {
   const stops = heatRatios(colors)
   return stops

@@ -11,30 +11,32 @@ import sublayerParts from './sublayers'
 import { flowUnit, serviceTitle } from './titles'
 
 export interface PartLook {
-  /** Begins the ids of all elements. */
+  /** The prefix of all element IDs. */
   id: string
-  /** Of the map. */
+  /** The map's scale and level. */
   scale: number
   level: number
   respectCurrentMapScale: boolean
   respectVisibility: boolean
   alignRight: boolean
-  /** Ids of sublayers to leave out. */
+  /** IDs of sublayers to leave out. */
   hidden: (number | string)[]
   hover: HoverLabel
 }
 
-/** "Impatient" is who asks although an answer is still on its way. */
+/**
+ * Requests the legend, and resolves with a function that shows it. With `isImpatient`, a pending request is repeated.
+ */
 export type Ask = (isImpatient?: boolean) => Promise<() => void>
 
-/** What a legend says of one layer: hidden while that is nothing. */
+/** The legend of one layer. It is hidden while it contains only the title. */
 export interface LayerPart {
   element: HTMLElement
-  /** Where the service has to be asked: does so, and answers what then fills the part. */
+  /** Requests the legend from the service. Null if that isn't necessary. */
   ask: Ask | null
 }
 
-/** None for a layer that has no symbols. */
+/** Null if the layer has no symbols. */
 export default function layerPart(info: LegendLayerInfo, look: PartLook): LayerPart | null {
   const { layer } = info
   const { renderer, layerInfos } = layer as { renderer?: unknown; layerInfos?: object[] }
@@ -65,7 +67,7 @@ export function isWMS(layer: Layer): layer is WMSLayer {
 
 function titleOf({ title, layer }: LegendLayerInfo): HTMLElement {
   const element = make('div', 'corvaneLegendServiceTitle', { role: 'heading', ariaLevel: '3' })
-  // The address of a WMS tells people nothing.
+  // The URL of a WMS layer would mean nothing to users.
   const own = isWMS(layer) ? layer.title || layer.name || layer.id : serviceTitle(layer)
   const unit = flowUnit(layer)
   const textContent = `${title || own}${unit && ` (${unit})`}`

@@ -3,17 +3,17 @@ import type Layer from '../../layers/layer'
 import nameOfPart from '../../layers/nameOfPart'
 import type CorvaneMap from '../../map'
 
-/** One layer of a legend, and how it shows there. */
+/** A layer in a legend, and how to show it. */
 export interface LegendLayerInfo {
   layer: Layer
   title?: string
-  /** False leaves out the symbol of all other values. */
+  /** False hides the default symbol, which stands for all other values. */
   defaultSymbol?: boolean
-  /** Ids of sublayers to leave out, with all below them; of a feed, those of its feature layers. */
+  /** IDs of sublayers to leave out, with everything below them. For a feed, IDs of its feature layers. */
   hideLayers?: (number | string)[]
-  /** Shows beside the mouse on the layer's symbols. */
+  /** A label that appears while the mouse rests on the layer's symbols. */
   hoverLabel?: string
-  /** By sublayer id. */
+  /** Hover labels by sublayer ID. */
   hoverLabels?: Record<number, string>
 }
 
@@ -23,7 +23,7 @@ export function layersOf({ layers }: CorvaneMap): Layer[] {
   return layers.filter((layer) => layer.hasLegend && !parts.has(layer))
 }
 
-/** Layers of a document or a feed stand for it, and are named after it. */
+/** Replaces a document or feed with its layers, which are named after it. */
 export function partsOf(info: LegendLayerInfo, hidden: (number | string)[] = []): LegendLayerInfo[] {
   const { layer, hideLayers = [] } = info
   const parts = layer.parts?.filter(({ id }) => ![...hideLayers, ...hidden].includes(id))

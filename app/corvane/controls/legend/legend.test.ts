@@ -44,7 +44,7 @@ function textsOf(renderer: object, look: object = {}): string[] {
   return lines.map(({ textContent }) => textContent!)
 }
 
-it('lists classes from the highest down, and each name once', () => {
+it('class breaks are listed from the highest down, and unique values with the same label only once', () => {
   const breaks = [10, 20].map((classMaxValue) => ({ classMaxValue, symbol: marker }))
   const others = { defaultSymbol: marker, defaultLabel: 'Unknown' }
   const classes = { type: 'classBreaks', field: 'POP', minValue: 0, classBreakInfos: breaks, ...others }
@@ -58,7 +58,7 @@ it('lists classes from the highest down, and each name once', () => {
   expect(textsOf({ type: 'uniqueValue', field1: 'POP', uniqueValueInfos })).toEqual(['A', '3'])
 })
 
-it('names a single symbol after the ramp below it', () => {
+it('the only symbol is labeled with the field of its only ramp', () => {
   const simple = { type: 'simple', symbol: marker, label: 'Towns' }
   const ramp = '> 10075' + '50' + '25< 0'
   expect(textsOf({ ...simple, visualVariables: [colorInfo] })).toEqual(['Population', ramp])
@@ -67,7 +67,7 @@ it('names a single symbol after the ramp below it', () => {
   expect(both.slice(0, 4)).toEqual(['Towns', 'Population', ramp, 'Population'])
   expect(both.slice(4)).toHaveLength(sizes.length)
   expect(both.at(4)).toBe('> 100')
-  // Lengths in the world have no size to show.
+  // Sizes in meters on the ground can't be shown in a legend.
   const metres = { ...sizeInfo, valueUnit: 'meters' }
   expect(textsOf({ ...simple, visualVariables: [metres] })).toEqual(['Population'])
   const legendOptions = { customValues: [10, 100, 1000] }
@@ -79,7 +79,7 @@ it('names a single symbol after the ramp below it', () => {
   ])
 })
 
-it('divides a ramp evenly, and draws a single value in one colour', () => {
+it('a color ramp has evenly spaced stops, and a single value gets a single color', () => {
   const simple = { type: 'simple', symbol: marker, visualVariables: [colorInfo] }
   const renderer = rendererFromJson(simple)!
   const [variable] = renderer.visualVariables!
@@ -102,7 +102,7 @@ it('divides a ramp evenly, and draws a single value in one colour', () => {
   }
 })
 
-it('completes and orders the colours of a heat map', () => {
+it('the ramp of a heat map covers ratios from 0 to 1, and its two ends are marked', () => {
   const ratios = (colorStops: object[]) =>
     getHeatmapStops({ colorStops: colorStops as never })
       .map(({ offset }) => 1 - offset)
@@ -114,7 +114,7 @@ it('completes and orders the colours of a heat map', () => {
   expect(ends).toEqual([true, false, true])
 })
 
-it('knows renderers that are made of others', () => {
+it('temporal, scale-dependent, and vector field renderers have a legend', () => {
   const simple = (label?: string) => ({ type: 'simple', symbol: marker, label })
   const temporal = rendererFromJson({
     type: 'temporal',
@@ -132,11 +132,11 @@ it('knows renderers that are made of others', () => {
   expect(textsOf(flow)).toHaveLength(5)
 })
 
-it('scatters as many dots as cover their part', () => {
+it('the dots in a swatch cover half of it', () => {
   expect(dotsInSwatch(20, 2)).toHaveLength(50)
 })
 
-it('shows sizes at numbers that are easy to read', () => {
+it('a size legend uses round numbers', () => {
   const same = (value: number) => value
   expect(roundDataValue(1234, 0, same)).toBe(1000)
   expect(roundDataValue(0.0123, 0, same)).toBe(0.01)
@@ -149,13 +149,13 @@ it('shows sizes at numbers that are easy to read', () => {
   expect(values.at(-1)).toBe(4936)
 })
 
-it('gives large symbols room, up to a limit', () => {
+it('swatches grow with their symbols, up to a limit', () => {
   const sides = [10, 40, 200].map((size) => sizeOf(new SimpleMarkerSymbol('circle', size)).width)
   expect(sides).toEqual([30, 52, 125])
   expect(sizeOf(new PictureMarkerSymbol('x.png', 20, 60))).toEqual({ width: 30, height: 60 })
 })
 
-it('gives white symbols a ground, and no others', async () => {
+it('only white symbols get a dark background', async () => {
   const line = (...color: number[]) => swatch(new SimpleLineSymbol('solid', new Color(color), 2))
   const isGrounded = (picture: Element) => picture.classList.contains('corvaneLegendPale')
   expect([line(255, 255, 255), line(255, 220, 150)].map(isGrounded)).toEqual([true, false])
@@ -172,7 +172,7 @@ it('gives white symbols a ground, and no others', async () => {
   expect(isGrounded(sand)).toBe(false)
 })
 
-it('puts the entries of a service in order', () => {
+it("a service's legend lists class breaks from the highest down, and other values last", () => {
   const entry = (label: string, value?: number): LegendEntry => ({
     label,
     imageData: 'x',
@@ -191,7 +191,7 @@ it('puts the entries of a service in order', () => {
   expect(shown([entry('')])).toEqual([''])
 })
 
-it('calls a layer without a title what its service does', () => {
+it('a layer without a title is named after its service', () => {
   const url = 'https://example.com/rest/services/Census/MapServer'
   expect(serviceTitle({ url, name: 'States' })).toBe('Census - States')
   expect(serviceTitle({ url, name: 'States', title: 'Ours' })).toBe('Ours')

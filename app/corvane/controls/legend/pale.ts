@@ -2,22 +2,22 @@ import type Color from '../../Color'
 import type MapSymbol from '../../symbols/MapSymbol'
 import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 
-/** Whether a colour is lost on white paper. */
+/** Whether a color is too light to be visible on white. */
 export function isPale({ r, g, b }: Pick<Color, 'r' | 'g' | 'b'>): boolean {
   return Math.min(r, g, b) >= 240
 }
 
-/** Whether nothing of a symbol stands out from white paper, drawn in its own or another colour. */
+/** Whether a symbol would be invisible on white. `color` replaces the symbol's own. */
 export function isPaleSymbol(symbol: MapSymbol, color?: Color | null): boolean {
   const { outline } = symbol as { outline?: SimpleLineSymbol | null }
   const colors = [color ?? symbol.color, outline?.color].filter((part) => !!part?.a) as Color[]
   return colors.length > 0 && colors.every(isPale)
 }
 
-/** By address: a legend is built often, and always of the same pictures. */
+/** Whether images are pale, by URL. A legend is rebuilt often, always with the same images. */
 const known = new Map<string, boolean>()
 
-/** Gives a picture a darker ground if nothing of it stands out from white paper, such as a white street. */
+/** Adds a darker background to an image that would be invisible on white, such as a white street. */
 export function groundIfPale(picture: HTMLImageElement): void {
   const { src, classList } = picture
   const show = () => classList.toggle('corvaneLegendPale', known.get(src))
@@ -30,7 +30,7 @@ export function groundIfPale(picture: HTMLImageElement): void {
     })
 }
 
-/** Those that can be seen; a picture of another server may be shown, but not be read. */
+/** The colors of all visible pixels, or black if the image's server doesn't let the page read them. */
 function colorsOf(picture: HTMLImageElement): Pick<Color, 'r' | 'g' | 'b'>[] {
   const { naturalWidth: width, naturalHeight: height } = picture
   const canvas = new OffscreenCanvas(width || 1, height || 1).getContext('2d', { willReadFrequently: true })!

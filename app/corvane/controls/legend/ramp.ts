@@ -7,20 +7,20 @@ import type { Row } from './rowsTable'
 
 /** Pixels between two labels of a ramp. */
 export const gradientHeight = 24
-/** Of a ramp whose ends alone have a name. */
+/** The height of a ramp that only has labels at its ends. */
 const plainHeight = 72
 
 export interface RampOptions {
-  /** Of the layer. */
+  /** The layer's opacity. */
   opacity: number
   hasLabels: boolean
-  /** A ramp of pale colours can't be told from what lies around it. */
+  /** Sets a ramp of pale colors apart from the background. */
   borderColor?: Color | null
-  /** Shows what lies below. */
+  /** Shows a checkerboard behind the colors. */
   isTransparent?: boolean
 }
 
-/** Colours that run into each other, the highest value at the top. */
+/** A color gradient with labels, the highest value at the top. */
 export default function ramp(stops: RampStop[], options: RampOptions): Row {
   const { opacity, hasLabels, borderColor, isTransparent } = options
   const height = hasLabels ? gradientHeight * Math.max(1, stops.length - 1) : plainHeight
@@ -57,7 +57,7 @@ export default function ramp(stops: RampStop[], options: RampOptions): Row {
 
 function gradientOf(stops: RampStop[], places: number[]): string {
   const colors = stops.map(({ color }, index) => `${color.toCss(true)} ${places[index]! * 100}%`)
-  // A gradient needs two colours.
+  // A gradient needs at least two colors.
   return `linear-gradient(${(colors.length > 1 ? colors : [colors[0], colors[0]]).join(', ')})`
 }
 

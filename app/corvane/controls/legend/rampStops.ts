@@ -7,17 +7,17 @@ import type { VisualVariable } from '../../renderers/visualVariables'
 export interface RampStop {
   value?: number
   color: Color
-  /** How far down the ramp, from 0 to 1. */
+  /** The position on the ramp, from 0 at the top to 1. */
   offset: number
   label?: string
-  /** Marked beside the ramp although it has no label. */
+  /** Adds a tick even without a label. */
   isEnd?: boolean
 }
 
-/** Beside the lowest and the highest value stands that there may be more beyond. */
+/** Signs before the lowest and the highest value, because the data may go beyond them. */
 export const signs = { lowest: '<', highest: '>' }
 
-/** The values of a series as texts, the first of which is the lowest. */
+/** Labels for values in ascending order. */
 export function labelled(values: number[]): string[] {
   return numberTexts(values).map((text, index) => {
     if (values.length < 2) return text
@@ -26,7 +26,7 @@ export function labelled(values: number[]): string[] {
   })
 }
 
-/** The colours of a ramp with their values, the highest first; of a base colour, its opacities. */
+/** The stops of a ramp, the highest value first. With `baseColor`, they show opacities of that color. */
 export function getRampStops(
   renderer: Renderer,
   variable: VisualVariable,
@@ -50,7 +50,7 @@ export function getRampStops(
     .reverse()
 }
 
-/** Five values from the lowest to the highest; one where these are the same. */
+/** Five evenly spaced values from the lowest to the highest, or only one if these are equal. */
 function spread({ minDataValue = 0, maxDataValue = 0 }: VisualVariable): number[] {
   if (minDataValue === maxDataValue) return [minDataValue]
   const values = [0, 0.25, 0.5, 0.75, 1].map((part) =>
@@ -59,7 +59,7 @@ function spread({ minDataValue = 0, maxDataValue = 0 }: VisualVariable): number[
   return numberUtils.round(values)
 }
 
-/** What symbols are drawn in whose colour follows the data. */
+/** The color of the middle value, for legend symbols whose color depends on the data. */
 export function middleColor(renderer: Renderer, colorInfo: VisualVariable): Color | null {
   const { stops, minDataValue = 0, maxDataValue = 0 } = colorInfo
   const value = stops ? stops[Math.floor(stops.length / 2)]?.value : (minDataValue + maxDataValue) / 2

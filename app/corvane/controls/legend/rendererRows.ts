@@ -22,11 +22,11 @@ import { fieldAlias, heatTitle, rampTitle, rendererTitle } from './titles'
 
 export interface RendererLook {
   alignRight?: boolean
-  /** Leaves out the symbol of all other values. */
+  /** Hides the default symbol, which stands for all other values. */
   hidesDefault?: boolean
   /** From 0 to 1. */
   opacity: number
-  /** Of the map; renderers and sizes may change with it. */
+  /** The map's scale and level. Renderers and sizes can depend on them. */
   scale: number
   level: number
 }
@@ -34,16 +34,16 @@ export interface RendererLook {
 type Layer = Partial<FeatureLayer>
 type Variables = Partial<Record<'color' | 'size' | 'opacity', VisualVariable>>
 
-/** Rows with a title of their own, which may be empty. */
+/** Rows with a common title, which may be empty. */
 interface Group {
   title?: string
   rows: Row[]
 }
 
-/** Around ramps, and for those whose symbols have no colour of their own. */
+/** The border of ramps, and the base color of opacity ramps if the symbols have no color of their own. */
 const [borderColor, transparencyRampColor] = [new Color('#b4b4b4'), new Color('#5a5a5a')]
 
-/** The legend of a layer that the page draws itself; nothing where it has none. */
+/** The legend of a layer that the page draws. Empty if there is none. */
 export default function rendererRows(layer: Layer, look: RendererLook): HTMLElement[] {
   const given = layer.renderer as AnyRenderer | null | undefined
   const renderer =
@@ -92,14 +92,14 @@ function dotGroup(renderer: DotDensityRenderer, layer: Layer, { opacity }: Rende
   return { title: dotTitle(renderer), rows }
 }
 
-/** Marks of growing size, by the strength of what flows. */
+/** Symbols of increasing size, for the strength of the flow. */
 function flowGroup(renderer: VectorFieldRenderer, look: RendererLook): Group {
   const [variable] = renderer.getVisualVariablesForType('sizeInfo', false)
   const rows = variable ? sizeRows(renderer, variable, { ...look, isColoured: false }) : []
   return { rows: rows.length ? rows : [{ symbol: swatch(renderer.defaultSymbol, look), label: '' }] }
 }
 
-/** Symbols with their labels, then how their colour, size and opacity follow the data. */
+/** Symbols with their labels, and then a ramp for each color, size, and opacity that depends on the data. */
 function symbolGroups(renderer: SymbolRenderer, layer: Layer, look: RendererLook): Group[] {
   const { opacity } = look
   const variables = variablesOf(renderer)
@@ -112,7 +112,7 @@ function symbolGroups(renderer: SymbolRenderer, layer: Layer, look: RendererLook
     layer,
     (symbol, template) => symbol && swatch(symbol, { opacity, color, template }),
   )
-  // A single symbol is named after what its ramp shows; the ramp then needs no title of its own.
+  // If the only symbol has only one ramp, the ramp's title becomes the symbol's label.
   const titled = renderer.type === 'simple' ? onlyFieldOf(variables, layer) : undefined
   if (titled) rows[0]!.label = rampTitle(titled, layer)
   const ramps = Object.entries(variables).map(([kind, variable]): Group => {
@@ -154,7 +154,7 @@ function rampRows(
   return [ramp(stops, { opacity, hasLabels: true, borderColor, isTransparent: !!baseColor })]
 }
 
-/** What opacities are shown with: the colour of the only symbol, else a neutral one. */
+/** The base color of opacity ramps: that of the only symbol, or else a neutral one. */
 function baseColorOf(renderer: SymbolRenderer): Color {
   const { color } = variablesOf(renderer)
   if (color || renderer.type === 'uniqueValue') return transparencyRampColor
@@ -162,7 +162,7 @@ function baseColorOf(renderer: SymbolRenderer): Color {
   return (only?.symbol && !isPicture(only.symbol) && only.symbol.color) || transparencyRampColor
 }
 
-/** The variables that follow the data, in the order in which a legend shows them. */
+/** The visual variables that depend on the data, in the order in which a legend shows them. */
 function variablesOf(renderer: Renderer): Variables {
   const kinds = { color: 'colorInfo', size: 'sizeInfo', opacity: 'opacityInfo' } as const
   const found = Object.entries(kinds).flatMap(([name, kind]) => {

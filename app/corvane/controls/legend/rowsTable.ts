@@ -8,7 +8,7 @@ export interface Row {
 
 /** Symbols with their labels beside them. */
 export function rowsTable(rows: Row[], alignRight: boolean): HTMLTableElement {
-  // It puts things beside each other, and says nothing by it.
+  // The table is only for layout, so screen readers should ignore its structure.
   const table = make('table', 'corvaneLegendLayer', { role: 'presentation' })
   for (const { symbol, label } of rows) {
     const cells = [cell('corvaneLegendLabel', label ?? '')]
@@ -19,7 +19,7 @@ export function rowsTable(rows: Row[], alignRight: boolean): HTMLTableElement {
   return table
 }
 
-/** Names the rows that follow. */
+/** A title for the rows that follow. */
 export function subHeader(text: string): HTMLElement {
   return make('div', 'corvaneLegendSubHeader', { textContent: text })
 }

@@ -6,16 +6,16 @@ import { type LegendEntry, legendPicture, type ServiceLegend } from '../../layer
 import { groundIfPale } from './pale'
 import { type Row, rowsTable } from './rowsTable'
 
-/** What decides about a sublayer's entries besides the service. */
+/** What determines a sublayer's legend entries besides the service's legend. */
 export interface EntryOptions {
   version: number
   isImageService: boolean
-  /** Of the renderer that the layer sets for the sublayer, if it does. */
+  /** The type of the renderer that the layer sets for the sublayer, if any. */
   rendererType?: string
   hidesDefault: boolean
 }
 
-/** A service lists classes from the lowest on, and what stands for all other values anywhere. */
+/** Other values come last, and class breaks in descending order. Services list breaks in ascending order. */
 export function inOrder(entries: LegendEntry[], rendererType?: string): LegendEntry[] {
   const rest = entries.some(({ values }) => values) ? entries.find(({ values }) => !values) : undefined
   const others = entries.filter((entry) => entry !== rest)
@@ -42,7 +42,7 @@ interface ServiceLook {
   opacity?: number
 }
 
-/** The symbols that a service has drawn for one of its layers. */
+/** The legend that a service provides for one of its layers, as tables. */
 export default function serviceRows(
   legend: ServiceLegend,
   layer: Layer,
@@ -65,14 +65,14 @@ export default function serviceRows(
     symbol.src = addressWithToken(legendPicture(entry, layer, legend.layerId))
     groundIfPale(symbol)
     symbol.style.opacity = String(opacity)
-    // What a picture's colours stand for are plain numbers.
+    // The labels of raster colors are numbers in English notation.
     return {
       symbol,
       label: isImage || legend.layerType === 'Raster Layer' ? ownNotation(label ?? '') : label,
     }
   })
   const table = rowsTable(rows, alignRight)
-  // The colours of a stretched picture run into each other.
+  // The images of a stretched raster's legend form a continuous ramp.
   const isStretched = isImage && version >= 10.3 && legend.legendType === 'Stretched'
   table.classList.toggle('corvaneLegendStretched', isStretched)
   return [table]

@@ -11,7 +11,7 @@ import type { Row } from './rowsTable'
 import { getDataValues } from './sizeValues'
 import swatch from './swatch'
 
-/** Of symbols whose colours stand for something else. */
+/** Neutral colors for symbols whose own colors depend on the data. */
 const [dark, light] = [new Color('#6e6e6e'), new Color('#dcdcdc')]
 
 interface SizeRenderer extends Renderer {
@@ -20,7 +20,7 @@ interface SizeRenderer extends Renderer {
   infos?: { symbol: MapSymbol | null }[]
 }
 
-/** The symbol that shows sizes, in grey where colours vary; areas have no size. */
+/** The symbol for a size legend, in gray if colors vary. Null for fill symbols, which have no size. */
 export function getSizeSymbol(
   { symbol, infos, defaultSymbol }: SizeRenderer,
   isColoured: boolean,
@@ -34,7 +34,7 @@ export function getSizeSymbol(
   return shown
 }
 
-/** Symbols of growing size, the largest at the top. */
+/** Rows with symbols of different sizes, the largest at the top. */
 export default function sizeRows(
   renderer: Renderer,
   sizeInfo: VisualVariable,

@@ -4,17 +4,17 @@ import { sizeRangeAt, type VisualVariable } from '../../renderers/visualVariable
 
 type SizeOf = (value: number) => number
 
-/** Percent by which a value may change a symbol's size, for the sake of a rounder number. */
+/** The maximum change of a symbol's size due to rounding, in percent of the step from the previous symbol. */
 const tolerance = 20
 const count = 5
 
-/** Values that show how sizes grow at a scale, the lowest first. */
+/** Round values for a size legend at a scale, the lowest first. */
 export function getDataValues(renderer: Renderer, sizeInfo: VisualVariable, scale: number): number[] {
   const range = sizeRangeAt(sizeInfo, scale)
   const { minDataValue, maxDataValue } = sizeInfo
   if (!range || minDataValue == null || maxDataValue == null) return []
   const valueAt = (part: number) => minDataValue + part * (maxDataValue - minDataValue)
-  // Sizes grow evenly with the values.
+  // Sizes increase linearly with the values, so evenly spaced values have evenly spaced sizes.
   const values = numberUtils.round(Array.from({ length: count }, (_, index) => valueAt(index / (count - 1))))
   const sizeOf = (value: number) => renderer.getSize(value, { sizeInfo, scale }) ?? 0
   for (let index = 1; index < count - 1; index++)
@@ -22,7 +22,7 @@ export function getDataValues(renderer: Renderer, sizeInfo: VisualVariable, scal
   return [...new Set(values)]
 }
 
-/** The roundest number near a value whose symbol looks almost the same. */
+/** The roundest number near a value that doesn't change its symbol's size by more than `tolerance`. */
 export function roundDataValue(value: number, previous: number, sizeOf: SizeOf): number {
   const [own, before] = [sizeOf(value), sizeOf(previous)]
   const change = (candidate: number) =>

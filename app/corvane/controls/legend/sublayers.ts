@@ -14,9 +14,9 @@ interface Sublayers {
 }
 
 export interface SublayerLook {
-  /** Begins the ids of all elements. */
+  /** The prefix of all element IDs. */
   id: string
-  /** Of the map, where sublayers out of their scale range are left out. */
+  /** The map's scale, to leave out sublayers that are hidden at it. Null includes them. */
   scale: number | null
   respectVisibility: boolean
   alignRight: boolean
@@ -26,7 +26,7 @@ export interface SublayerLook {
   watch(table: HTMLElement, sublayer: number): void
 }
 
-/** The sublayers of a service that have symbols to show, in the groups that they lie in. */
+/** The sublayers of a service that have symbols, inside their groups. */
 export default function sublayerParts(
   layer: Layer,
   legends: ServiceLegend[],
@@ -51,7 +51,7 @@ export default function sublayerParts(
   const groupOf = new Map(infos.map((info) => [info, chainOf(info)[1]]))
   const partsBelow = (parent?: LayerInfo): HTMLElement[] =>
     infos
-      // A client's own list may leave out the groups.
+      // `dynamicLayerInfos` may not list the groups. Their layers are then at the top level.
       .filter((info) => groupOf.get(info) === parent && !hidden.includes(info.id))
       .flatMap((info) => {
         const { id, name, subLayerIds } = info
@@ -60,11 +60,11 @@ export default function sublayerParts(
         const isOff = respectVisibility && isDynamic && !visibleLayers!.includes(id)
         return isOff ? [] : part(`${look.id}_${id}`, name, rowsOf(id))
       })
-  // An image service has nothing below it.
+  // An image service has no sublayers.
   return infos.length ? partsBelow() : part(`${look.id}_0`, '', rowsOf(0))
 }
 
-/** Nothing without content. */
+/** An element for a layer or group, or none if it has no content. */
 function part(id: string, name: string, content: HTMLElement[], className = ''): HTMLElement[] {
   if (!content.length) return []
   const element = make('div', className, { id })

@@ -6,21 +6,21 @@ import { isMarker, isPicture, isText } from '../../symbols/shapes'
 import toolShapes from '../../symbols/toolShapes'
 import { isPaleSymbol } from './pale'
 
-/** Pixels of a swatch's sides. */
+/** The minimum and maximum width and height of a swatch in pixels. */
 const [least, most] = [30, 125]
-/** Drawn for texts that the data would give. */
+/** Sample text for symbols whose text comes from the data. */
 const defaultText = 'Aa'
 
 export interface SwatchOptions {
-  /** Of the layer. */
+  /** The layer's opacity. */
   opacity?: number
-  /** In the place of the symbol's own. */
+  /** Replaces the symbol's own color. */
   color?: Color | null
   template?: { drawingTool: string } | null
   shape?: Form | null
 }
 
-/** A symbol as a legend shows it: in its own size as far as there is room. */
+/** Draws a symbol for a legend, in its original size if that fits. */
 export default function swatch(symbol: MapSymbol, options: SwatchOptions = {}): SVGSVGElement {
   const { opacity = 1, color, template } = options
   const shown =

@@ -5,7 +5,7 @@ import type TemporalRenderer from '../../renderers/TemporalRenderer'
 import type { Row } from './rowsTable'
 import swatch from './swatch'
 
-/** Where things are, and where they were. */
+/** The symbols for current and previous observations. */
 export default function temporalRows(renderer: TemporalRenderer, opacity: number): Row[] {
   const { NLS_currentObservations: now, NLS_previousObservations: before } = jsapi.widgets.legend
   const rowOf = (part: Renderer | null | undefined, name: string): Row[] => {

@@ -10,13 +10,13 @@ import type { VisualVariable } from '../../renderers/visualVariables'
 
 const texts = jsapi.widgets.legend
 
-/** What the tool that made a renderer says of its variables. */
+/** What the authoring tool noted about a visual variable. */
 interface Noted {
   type?: string
   style?: string
 }
 
-/** A layer's own title, else what its address and its service call it. */
+/** A layer's title, or else the name of its service in the URL and the layer's name there. */
 export function serviceTitle({ title, url, name }: Pick<Layer, 'title' | 'url' | 'name'>): string {
   if (title) return title
   const [, service] = /([^/]+)\/(?:Map|Image|Feature)Server/i.exec(url ?? '') ?? []
@@ -26,7 +26,7 @@ export function serviceTitle({ title, url, name }: Pick<Layer, 'title' | 'url' |
 type MaybeFlow = Pick<Layer, 'declaredClass'> &
   Partial<Pick<ImageServiceLayerMixin, 'vectorFieldPixelFilter'>>
 
-/** In what a layer's marks tell how strongly something flows; nothing for all other layers. */
+/** The unit of the speeds that a vector field layer shows. Empty for other layers. */
 export function flowUnit({ declaredClass, vectorFieldPixelFilter }: MaybeFlow): string {
   if (!declaredClass.endsWith('VectorLayer')) return ''
   const { outputUnit, inputUnit } = vectorFieldPixelFilter ?? {}
@@ -37,7 +37,7 @@ export function fieldAlias(layer: Partial<FeatureLayer>, name: string): string {
   return layer.getField?.(name)?.alias || name
 }
 
-/** What the classes of a renderer are about. */
+/** Describes the field that a renderer's classes show. */
 export function rendererTitle(renderer: ClassBreaksRenderer, layer: Partial<FeatureLayer>): string {
   const { attributeField, normalizationField, normalizationType } = renderer
   const field = typeof attributeField === 'string' ? attributeField : ''
@@ -49,7 +49,7 @@ export function rendererTitle(renderer: ClassBreaksRenderer, layer: Partial<Feat
   return template && filled(template, layer, field, normalizationField)
 }
 
-/** What the colours or sizes of a layer's features are about, where no label says it. */
+/** Describes what a layer's class breaks or heat map show, because their labels don't. Empty for other renderers. */
 export function subjectOf(layer: FeatureLayer, scale: number): string {
   const renderer = layer._rendererAt(scale) as AnyRenderer | null
   if (renderer?.type === 'classBreaks' && !renderer.hasVisualVariables())
@@ -61,7 +61,6 @@ export function heatTitle({ field }: HeatmapRenderer, layer: Partial<FeatureLaye
   return (field && layer.getField?.(field)?.alias) || ''
 }
 
-/** What a ramp is about. */
 export function rampTitle(variable: VisualVariable, layer: Partial<FeatureLayer>): string {
   const { legendOptions, normalizationField } = variable
   if (legendOptions?.title) return legendOptions.title

@@ -9,7 +9,7 @@ export default class AreaTool extends DrawnTool {
   protected readonly least = 3
   protected readonly pin = null
 
-  /** Two places are a line yet. */
+  /** Two points only make a line. */
   protected through(places: Point[]): Polyline | Polygon {
     const { spatialReference } = this.map
     return places.length < this.least
@@ -26,7 +26,7 @@ export default class AreaTool extends DrawnTool {
     return null
   }
 
-  /** The outline stays until something else is measured, and hides nothing. */
+  /** Keeps the outline until the next measurement, without the fill, which would hide the map. */
   override destroy(): void {
     super.destroy()
     const { outline } = this.control.fillSymbol

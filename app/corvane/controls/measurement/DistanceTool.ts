@@ -4,7 +4,7 @@ import DrawnTool from './DrawnTool'
 import { sizeOf } from './ground'
 import { convert } from './units'
 
-/** Sums the lengths between the clicked places. */
+/** Measures the length of a line through the clicked points. */
 export default class DistanceTool extends DrawnTool {
   protected readonly least = 2
 

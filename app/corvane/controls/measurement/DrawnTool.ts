@@ -11,23 +11,23 @@ import MapTool from './MapTool'
 
 type Drawn = Polyline | Polygon
 
-/** Pixels between which the two clicks of a double click may lie. */
+/** The maximum distance between the two clicks of a double click, in pixels. */
 const samePlace = 12
 
-/** Measures what runs through the clicked places, until a double click or Escape ends it. */
+/** Measures a line or polygon through the clicked points, until a double click or Escape ends it. */
 export default abstract class DrawnTool extends MapTool {
-  /** Of the current measurement; none once it has ended. */
+  /** The points of the current measurement. Empty once it has ended. */
   _inputPoints: Point[] = []
   _measureGraphic: Graphic | null = null
   #pins: Graphic[] = []
 
-  /** Places that have a size. */
+  /** The minimum number of points that can be measured. */
   protected abstract readonly least: number
   protected abstract through(places: Point[]): Drawn
   protected abstract symbolOf(drawn: Drawn): MapSymbol
-  /** The length of the last piece in the current unit, where there is one. */
+  /** The length of the last segment in the current unit, or null for areas. */
   protected abstract lastPiece(places: Point[]): number | null
-  /** The symbol of clicked places, if they show. */
+  /** The symbol for clicked points, or null if they aren't marked. */
   protected abstract readonly pin: MapSymbol | null
 
   override measure(geometry: Drawn): void {
@@ -76,13 +76,13 @@ export default abstract class DrawnTool extends MapTool {
     if (this._inputPoints.length) this.#grow([...this._inputPoints, place], true)
   }
 
-  /** What hung on the pointer lets go of it. */
+  /** Removes the segment that follows the pointer. */
   protected override leave(): void {
     if (this._inputPoints.length) this.#show(this._inputPoints)
   }
 
   protected override doubleClick(event: MapPointerEvent): void {
-    // A listener that turns the tool off gives the map its zoom back, which must not take the same click.
+    // If a listener closes the tool, double-click zoom is on again, but it must not handle this click.
     event.preventDefault?.()
     const [before, last] = this._inputPoints.slice(-2)
     if (last && Math.hypot(last.x - before!.x, last.y - before!.y) < samePlace * this.map.getResolution()) {

@@ -25,7 +25,7 @@ const template = `
   </tbody>
 </table>`
 
-/** Where the marked place lies, and where the pointer is. */
+/** The coordinates of the marked location and of the pointer. */
 export default class LocationTable extends Control {
   #marker = [this.attached('markerLongitude'), this.attached('markerLatitude')]
   #mouse = [this.attached('mouseLongitude'), this.attached('mouseLatitude')]

@@ -7,12 +7,12 @@ import MapTool from './MapTool'
 import placeTexts from './placeTexts'
 import { isAdvanced } from './units'
 
-/** Milliseconds after which the user is told that an answer is on its way. */
+/** Milliseconds to wait for the coordinates before showing that they are being calculated. */
 const patience = 1000
 
-/** Tells where clicked places lie and, in formats that need no service, where the pointer is. */
+/** Shows the coordinates of clicked locations and, in formats that don't need a service, of the pointer. */
 export default class LocationTool extends MapTool {
-  /** The mark of the last place. */
+  /** The marker at the last location. */
   _locationGraphic: Graphic | null = null
 
   override measure(place: Point): void {
@@ -31,7 +31,7 @@ export default class LocationTool extends MapTool {
   }
 
   protected override click(place: Point): void {
-    // The first place takes away what was measured before.
+    // The first click clears the previous measurement.
     if (!this._locationGraphic) this.control.clearResult()
     this._locationGraphic = this.control._addGraphic(place, this.control.pointSymbol)
     void this.#tell(place)

@@ -7,7 +7,7 @@ import takeClicks, { type Clicks } from '../../map/takeClicks'
 import HeldPointer from '../../toolbars/draw/HeldPointer'
 import type Measurement from '../Measurement'
 
-/** A measuring tool for as long as it is chosen: it has the map's clicks, and gives all back when it goes. */
+/** An active measuring tool. It takes the map's clicks, and releases them when it is destroyed. */
 export default abstract class MapTool {
   protected readonly map
   #clicks: Clicks
@@ -27,7 +27,7 @@ export default abstract class MapTool {
     map.disableDoubleClickZoom()
     this.control._showAtWork(true)
     return handles(
-      // It comes first, so that it has found its place when an event is measured.
+      // Snapping has to listen first, so that its point is known when the tool handles an event.
       pointer.startSnapping(),
       map.on('click', (event) => this.click(pointer.placeOf(event))),
       map.on('mouse-move', (event) => this.move(pointer.placeOf(event))),
@@ -45,7 +45,7 @@ export default abstract class MapTool {
     )
   }
 
-  /** The user is back at it after another tool. */
+  /** Takes the clicks back when the user returns from another tool. */
   resume(): void {
     this.#clicks.takeAgain()
   }
@@ -55,18 +55,18 @@ export default abstract class MapTool {
     this.#clicks.remove()
   }
 
-  /** Answers that are on their way change nothing any more; the next one counts until its signal is aborted. */
+  /** Cancels pending requests. Responses to the next one are valid until the returned signal is aborted. */
   protected forget(): AbortSignal {
     this.#asked.abort()
     this.#asked = new AbortController()
     return this.#asked.signal
   }
 
-  /** Measures what is given in the place of clicks. */
+  /** Measures a given geometry instead of clicks. */
   abstract measure(geometry: Geometry): void
-  /** Writes what was measured last in another unit. */
+  /** Shows the last result in the new unit. */
   abstract changeUnit(): void
-  /** Forgets what was measured. */
+  /** Prepares for a new measurement. */
   abstract clear(): void
 
   protected abstract click(place: Point): void

@@ -13,33 +13,35 @@ import LengthsParameters from '../../tasks/LengthsParameters'
 import ProjectParameters from '../../tasks/ProjectParameters'
 import units from '../../units'
 
-/** Metres after which a side gets another corner; in between it is straight to the eye. */
+/** The distance in meters between vertices that are added to a side. In between, it looks straight. */
 const step = 20_000
 
-/** The same with sides that take the shortest way on the ground, on a map in `reference`. */
+/**
+ * Makes all sides follow the shortest path on the ground. The result is in `reference`, the map's coordinate system.
+ */
 export function followGround<T extends Polyline | Polygon>(geometry: T, reference: SpatialReference): T {
   if (!isLoaded(reference)) return geometry
   return project(geodesicDensify(geometry as Geometry, step), reference) as T
 }
 
 /**
- * Miles of a line, acres of an area; none on a map whose system only the geometry service may know. Where an outline
- * crosses itself, each part counts.
+ * The length in miles or the area in acres, or 0 if only the geometry service may know the coordinate system. If an
+ * outline crosses itself, each part counts.
  */
 export function sizeOf(geometry: Polyline | Polygon): number {
   if (!isLoaded(geometry.spatialReference)) return 0
   if (geometry instanceof Polyline) return geodesicLengths([geometry], units.MILES)[0]!
-  // Corners that run on over the date line keep the outline in one piece.
+  // `followGround` continues coordinates beyond the date line, which keeps the outline in one piece.
   const sound = simplify(followGround(geometry, geometry.spatialReference))
   return sound ? geodesicArea(sound, units.ACRES) : 0
 }
 
-/** Whether a map's places are measured by the geometry service, which knows the ground of national systems best. */
+/** Whether the geometry service measures on this map, because it is more precise for national coordinate systems. */
 export function isProjected(reference: SpatialReference): boolean {
   return !reference.isWebMercator() && !reference.isGeographic()
 }
 
-/** The same as `sizeOf` from the geometry service. */
+/** Like `sizeOf`, but calculated by the geometry service. */
 export async function askForSize(service: GeometryService, geometry: Polyline | Polygon): Promise<number> {
   if (geometry instanceof Polyline) {
     const { lengths } = await service.lengths(
@@ -61,7 +63,7 @@ export async function askForSize(service: GeometryService, geometry: Polyline | 
   return Math.abs(areas[0]!)
 }
 
-/** A place in degrees of the worldwide system, from the geometry service where the page may be off. */
+/** Converts a point to WGS 84, with the geometry service if the page might be inaccurate. */
 export async function toDegrees(place: Point): Promise<Point> {
   const { spatialReference } = place
   if (spatialReference.wkid === 4326 || spatialReference.isWebMercator()) return inDegrees(place)
@@ -74,7 +76,7 @@ export async function toDegrees(place: Point): Promise<Point> {
   return found!
 }
 
-/** A place in degrees as a text in one of the geometry service's formats, such as "corvaneMGRS". */
+/** Converts a point in degrees to text in one of the geometry service's formats, such as "corvaneMGRS". */
 export async function askForText({ x, y }: Point, format: string): Promise<string> {
   const [text] = await config.defaults.geometryService!.toGeoCoordinateString({
     sr: { wkid: 4326 },

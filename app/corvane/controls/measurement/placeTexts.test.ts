@@ -9,12 +9,12 @@ it.each([
   ['corvaneDegreeMinuteSeconds', 90_000, `-0°30'0"`, `51°15'0"`],
   ['corvaneDegreeMinuteSeconds', 90.1, `-0°30'0.000"`, `51°15'0.000"`],
   ['corvaneDegreeMinuteSeconds', 90, `-0°30'0.0000"`, `51°15'0.0000"`],
-])('writes %s at a scale of %d', (format, scale, longitude, latitude) => {
+])('formats %s with decimals that suit a scale of 1:%d', (format, scale, longitude, latitude) => {
   expect(placeTexts(new Point(-0.5, 51.25, 4326), format, scale)).toEqual([longitude, latitude])
   expect(placeTexts(new Point(359.5, 51.25, 4326), format, scale)[0]).toBe(longitude)
 })
 
-it('never has sixty seconds', () => {
+it('sixty seconds become a minute', () => {
   const place = new Point(1 - 0.3 / 3600, -0.1 / 3600, 4326)
   expect(placeTexts(place, 'corvaneDegreeMinuteSeconds', 1e6)).toEqual([`1°0'0"`, `0°0'0"`])
 })

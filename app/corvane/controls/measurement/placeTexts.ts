@@ -2,7 +2,7 @@ import type Point from '../../geometry/Point'
 import sexagesimal from '../../geometry/sexagesimal'
 import units from '../../units'
 
-/** Longitude and latitude of a place in degrees, with more decimals the closer the map is. */
+/** A point's longitude and latitude as text. The further the map is zoomed in, the more decimals they have. */
 export default function placeTexts(place: Point, format: string, scale: number): [string, string] {
   const { x, y } = place.normalize()
   const write =

@@ -4,7 +4,7 @@ import units from '../../units'
 
 export type Tool = 'area' | 'distance' | 'location'
 
-/** Every unit and format, by the key of its name, in the order of the menus. */
+/** The text key of each unit and coordinate format, in the order of the menus. */
 const names = {
   distance: {
     corvaneMiles: 'NLS_length_miles',
@@ -37,10 +37,10 @@ const names = {
   },
 } as const satisfies Record<Tool, Record<string, keyof typeof jsapi.widgets.measurement>>
 
-/** Offered only where somebody has chosen them as the first. */
+/** Only offered if they are set as the default. */
 const unlisted = ['corvaneSquareNauticalMiles', 'corvaneDDM', 'corvaneDD']
 
-/** What a tool's menu offers. */
+/** The units or formats in a tool's menu. */
 export function unitsOf(tool: Tool, chosen: string, hasService: boolean): string[] {
   return Object.keys(names[tool]).filter(
     (unit) =>
@@ -55,12 +55,12 @@ export function nameOf(tool: Tool, unit: string): string {
   return key ? jsapi.widgets.measurement[key] : ''
 }
 
-/** Whether places in this format come from the geometry service. */
+/** Whether a coordinate format requires the geometry service. */
 export function isAdvanced(format: string): boolean {
   return format !== units.DECIMAL_DEGREES && format !== units.DEGREE_MINUTE_SECONDS
 }
 
-/** Miles or acres in another unit. */
+/** Converts miles or acres to another unit. */
 export function convert(value: number, tool: Tool, unit: string): number {
   return tool === 'area'
     ? (value * squareMetresOf(units.ACRES)!) / squareMetresOf(unit)!

@@ -1,8 +1,8 @@
 import { numberFormat } from 'toolkit/formats'
 
 /**
- * A measured value for people: with the decimals of `pattern`, above a million with nine digits, and where two
- * decimals would leave nothing of it with two digits that count.
+ * Formats a measured value with the decimals of `pattern`. Values above a million get up to nine significant digits,
+ * and values below 0.1 get two, because the pattern might round them to zero.
  */
 export default function writeValue(value: number, pattern: Intl.NumberFormatOptions): string {
   if (value > 1e6) return numberFormat({ maximumSignificantDigits: 9 }).format(value)

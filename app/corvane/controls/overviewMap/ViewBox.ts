@@ -9,16 +9,16 @@ import type CorvaneMap from '../../map'
 import arrowStep from '../arrowStep'
 
 /**
- * The box that marks in an overview what the main map shows. Who moves it, moves the map; "move" then tells
- * where the overview's middle belongs.
+ * The box in an overview map that marks what the main map shows. Moving the box moves the main map. "move" then reports
+ * the new center for the overview.
  */
 export default class ViewBox extends Evented<{ move: { center: Point } }> {
   #following: Handle | null = null
-  /** What the box marks. */
+  /** The extent that the box marks. */
   #focus: Extent | null = null
   #drawnAt = { left: 0, top: 0 }
   #isHeld = false
-  /** Whether the main map is on its way to where the box was put. */
+  /** Whether the main map is moving to where the user put the box. */
   #leads = false
 
   constructor(
@@ -61,7 +61,7 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
     this.#isHeld = false
   }
 
-  /** Shows the same surroundings in a new size, at once. */
+  /** Fits the overview to its new size, without animation. */
   resize(): void {
     const { overview } = this
     if (!overview.loaded || !this.#focus) return
@@ -90,7 +90,7 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
     this.#draw()
   }
 
-  /** Puts the box where its extent lies, while the overview is a few pixels from where it last stood. */
+  /** Positions the box at its extent. `offset` is how far the moving overview is from its last view, in pixels. */
   #draw(offset = { x: 0, y: 0 }): void {
     const { node, overview } = this
     if (!overview.loaded || !this.#focus || this.#isHeld) return
@@ -99,7 +99,7 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
     const end = overview.toScreen({ x: xmax, y: ymin }, true)
     const [width, height] = [end.x - start.x, end.y - start.y]
     let left = start.x + offset.x
-    // The map may stand on another copy of the world than the overview.
+    // The main map may show another copy of the world than the overview.
     const world = overview._getFrameWidth()
     if (world > 0) left -= Math.round((left + width / 2 - overview.width / 2) / world) * world
     this.#drawnAt = { left: Math.round(left), top: Math.round(start.y + offset.y) }
@@ -108,7 +108,7 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
     node.hidden = width > overview.width && height > overview.height
   }
 
-  /** Takes the main map along with the box, which was moved by some of the overview's pixels. */
+  /** Moves the main map after the box was moved by this many pixels of the overview. */
   #moveMap(right: number, down: number): void {
     const { map, overview } = this
     const resolution = overview.getResolution()
@@ -118,10 +118,10 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
     this.#leads = true
     const arrived = () => {
       this.#leads = false
-      // It may have been sent elsewhere on its way, and doesn't go beyond the world's end.
+      // The map may have been sent elsewhere in the meantime, or stopped at the edge of the world.
       if (this.#following) this.#synchronize(map.extent)
     }
-    // As far as the box, whatever lies over the map.
+    // `panBy` moves the map exactly as far as the box, regardless of panels over the map.
     const [x, y] = [(right * resolution) / from.getWidth(), (down * resolution) / from.getHeight()]
     map.panBy(x, y).then(arrived, arrived)
   }

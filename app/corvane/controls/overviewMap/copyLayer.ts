@@ -9,7 +9,7 @@ import OrluneTiledMapServiceLayer from '../../layers/OrluneTiledMapServiceLayer'
 import TiledMapServiceLayer from '../../layers/TiledMapServiceLayer'
 import type WMSLayer from '../../layers/WMSLayer'
 
-/** The tiles of another layer, whatever its kind: it knows their addresses, and nothing is asked for twice. */
+/** A copy of any tiled layer. It uses the description and tile URLs of its source, so nothing is requested twice. */
 class SameTiles extends TiledMapServiceLayer {
   readonly declaredClass = 'corvane.controls.OverviewMap.SameTiles'
 
@@ -25,7 +25,7 @@ class SameTiles extends TiledMapServiceLayer {
   }
 }
 
-/** A layer that shows on another map what a loaded one shows; null for kinds that can't be copied. */
+/** Copies a loaded layer for another map. Null if layers of its type can't be copied. */
 export default function copyLayer(source: Layer): Layer | null {
   const { declaredClass } = source
   const url = source.url ?? ''
@@ -43,7 +43,7 @@ export default function copyLayer(source: Layer): Layer | null {
   const copy = new OrluneDynamicMapServiceLayer(url, {
     imageParameters: new ImageParameters({ format: 'png24' }),
   })
-  // A base map may show a part of its service alone.
+  // A basemap may show only some of its service's sublayers.
   if (source instanceof OrluneDynamicMapServiceLayer) copy.setVisibleLayers(source.visibleLayers)
   return copy
 }

@@ -3,7 +3,7 @@ import type { ValueFormat } from '../../layers/fieldText'
 /** A web map's description of a layer's pop-up. `{FIELD}` in its texts stands for a feature's value. */
 export interface PopupInfo {
   title?: string | null
-  /** Markup in the place of the list of fields. */
+  /** HTML that replaces the list of fields. */
   description?: string | null
   fieldInfos?: PopupFieldInfo[]
   mediaInfos?: PopupMediaInfo[]
@@ -29,7 +29,7 @@ export interface PopupMediaInfo {
   value: {
     sourceURL?: string
     linkURL?: string
-    /** The values of a chart, and the one that they are divided by. */
+    /** The fields with a chart's values, and the field that they are divided by. */
     fields?: string[]
     normalizeField?: string | null
   }

@@ -16,7 +16,7 @@ const kinds: Partial<Record<PopupMediaInfo['type'], (slices: Slice[]) => string>
   linechart: line,
 }
 
-/** A few of a feature's values as a small chart, and below it in words. */
+/** A small chart of some of a feature's values, with the same values as text below. */
 export default function chart(type: PopupMediaInfo['type'], slices: Slice[]): string {
   const draw = kinds[type]
   if (!draw) return ''
@@ -46,7 +46,7 @@ function pie(slices: Slice[]): string {
   const all = slices.filter(({ value }) => value > 0)
   const total = all.reduce((sum, { value }) => sum + value, 0)
   const [x, y, r] = [width / 2, height / 2, height / 2 - 4]
-  // An arc can't close on itself.
+  // An SVG arc can't draw a full circle.
   if (all.length === 1) return part(`circle cx="${x}" cy="${y}" r="${r}"`, all[0]!, slices.indexOf(all[0]!))
   let angle = -Math.PI / 2
   const at = () => `${(x + r * Math.cos(angle)).toFixed(2)} ${(y + r * Math.sin(angle)).toFixed(2)}`
@@ -64,7 +64,7 @@ function pie(slices: Slice[]): string {
     .join('')
 }
 
-/** Where zero lies on an axis, and how far a value goes from it. */
+/** The position of zero on an axis, and the length of one unit. */
 function scaleOf(slices: Slice[], length: number) {
   const values = slices.map(({ value }) => value)
   const [low, high] = [Math.min(0, ...values), Math.max(0, ...values)]

@@ -1,17 +1,17 @@
-/** Pixels of the small pop-up's width, and from the pointer's edge to its tip. */
+/** The width of the small pop-up, and the distance from the pointer's edge to its tip, in pixels. */
 const [width, tip] = [260, 12]
-/** A point this near to the map's side takes the pop-up with it. */
+/** If the point is closer than this to the side of the map, the pop-up moves off the map with it. */
 const edge = 18
 
 export interface Placement {
   left: number
   top: number
-  /** How far the pointer's edge lies from the pop-up's. */
+  /** The distance from the pop-up's left edge to the pointer's. */
   pointer: number
   isBelow: boolean
 }
 
-/** Places the small pop-up so that its pointer meets a pixel of a map of that size. */
+/** Positions the small pop-up so that its pointer touches a pixel of the map. */
 export default function popupPlacement(x: number, y: number, mapWidth: number, mapHeight: number): Placement {
   let left = Math.min(Math.max(x - width / 2, 0), mapWidth - width)
   if (x <= edge) left = x - edge

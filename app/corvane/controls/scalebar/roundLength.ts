@@ -1,18 +1,18 @@
 export interface RoundLength {
-  /** Of half the bar, which stands for `value`. */
+  /** The length of half the bar, which represents `value`. */
   pixels: number
   value: number
-  /** Whether the value counts in the short unit. */
+  /** Whether the value is in the short unit, such as feet. */
   isShort: boolean
 }
 
-/** Half a bar is about this long. */
+/** The preferred length of half the bar in pixels. */
 const wished = 50
 const steps = [1, 1.5, 2, 3, 5, 10]
 
 /**
- * The round length that is nearest to 50 pixels where `distance` fills `width` pixels. What would be less than a
- * tenth counts in a short unit, of which the distance's unit has `shortPerLong`; null where that is next to nothing.
+ * The round length that is closest to 50 pixels, if `distance` spans `width` pixels. A length below 0.1 is converted to
+ * the short unit, of which `shortPerLong` make a long one. Null if it is below 0.1 even then.
  */
 export default function roundLength(
   distance: number,
@@ -27,7 +27,7 @@ export default function roundLength(
   const digits = length / 10 ** power
   const above = steps.findIndex((step) => step >= digits)
   const [lower, upper] = [steps[Math.max(0, above - 1)]!, steps.at(above)!]
-  // The one that stretches the bar least.
+  // Use the value that changes the length of the bar less.
   const chosen = upper / digits >= digits / lower ? lower : upper
   return { pixels: (wished * chosen) / digits, value: Number(`${chosen}e${power}`), isShort }
 }

@@ -44,7 +44,7 @@ const menus = {
 
 let count = 0
 
-/** The visible side of the search control: its text box with the keys, and the menus below it. */
+/** The user interface of the search control: the text box with its keyboard handling, and the menus below it. */
 export default abstract class SearchBox<Events extends object> extends _StatefulWidget<Events> {
   readonly css = css
   declare allPlaceholder: string
@@ -101,7 +101,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.listen(this.suggestionsNode, 'click', ({ target }) =>
       this.#pick((target as Element).closest<HTMLElement>('[role=option]')),
     )
-    // The keyboard stays in the text box, and with it the menu.
+    // Keep the focus in the text box: without it, the menu would close.
     this.listen(this.suggestionsNode, 'mousedown', (event) => event.preventDefault())
     this.listen(this.sourcesBtnNode, 'click', () => this.#toggleSources())
     this.listen(this.sourcesBtnNode, 'keydown', (event) => this.#sourcesKey(event))
@@ -117,7 +117,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   }
 
   abstract clear(): void
-  /** Searches for what stands in the box. */
+  /** Searches for the text in the box. */
   protected abstract searchValue(): void
   protected abstract pickSuggestion(sourceIndex: number, index: number): void
   protected abstract suggestSoon(): void
@@ -144,7 +144,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.#updateSources()
   }
 
-  /** The source that is searched, or "all". */
+  /** The index of the source to search, or "all". */
   get activeSourceIndex(): SourceIndex {
     return this.#active
   }
@@ -180,7 +180,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.inputNode.maxLength = length
   }
 
-  /** Whether the box folds up to its button. */
+  /** Whether the box can collapse to its button. */
   get enableButtonMode(): boolean {
     return this.#hasButtonMode
   }
@@ -203,7 +203,6 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.expanded = expanded
   }
 
-  /** Takes the keyboard from the box. */
   blur(): void {
     this.inputNode.blur()
   }
@@ -213,7 +212,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   _setPlaceholder(index: SourceIndex): void {
     const source = index === 'all' ? undefined : this.sources[index]
     const own = index === 'all' ? this.allPlaceholder || texts.allPlaceholder : source?.placeholder
-    // Portals say the usual words in English, and stored configurations repeat them.
+    // Portals provide the default text in English, and stored configurations repeat it.
     const placeholder = own === english.widgets.Search.main.placeholder ? texts.placeholder : own
     this.sourceNameNode.textContent = index === 'all' ? texts.all : (source?.name ?? '')
     this.inputNode.placeholder = this.inputNode.title = placeholder ?? ''
@@ -231,7 +230,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.#hide('noResults')
   }
 
-  /** Shows suggestions for what was typed, and which sources gave none because they failed. */
+  /** Shows suggestions for the typed text, and which sources failed. */
   protected showSuggestions(typed: string, errors: Record<number, Error> | null): void {
     if (!this.enableSuggestionsMenu) return
     const { sources, suggestResults, id } = this
@@ -248,7 +247,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     )
   }
 
-  /** Says that nothing was found, and what didn't answer, with a way to try again. */
+  /** Shows a notice, such as that nothing was found, and which sources failed, with a button to try again. */
   protected showNoResults(
     notice: HTMLElement[],
     errors: Record<number, Error> | null,
@@ -269,7 +268,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.say(sentencesOf(body))
   }
 
-  /** Whether an answer to a search is awaited. */
+  /** Whether a search is in progress. */
   get isLoading(): boolean {
     return this.containerNode.classList.contains(css.searchLoading)
   }
@@ -279,7 +278,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.say(isLoading ? texts.searching : '')
   }
 
-  /** For those who can't see it. */
+  /** Announces a text to screen readers. */
   protected say(text: string): void {
     this.#status.textContent = text
   }
@@ -310,7 +309,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   // The text box
 
-  /** In button mode the button also opens the box, and folds it up again when it is empty. */
+  /** In button mode, the button also opens the box, and collapses it again if it is empty. */
   #submit(): void {
     const isFolded = this.#hasButtonMode && !this.expanded
     if (this.#hasButtonMode && (isFolded || !this.value)) {
@@ -322,7 +321,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.#makeRoom()
   }
 
-  /** A keyboard on the screen would cover what was found. */
+  /** On touch screens, the box gives up the focus, because the keyboard would cover the results. */
   #makeRoom(): void {
     if (matchMedia('(pointer: coarse)').matches) this.blur()
     else this.inputNode.focus()
@@ -341,9 +340,9 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     } else if (key === 'Tab' || key === 'Escape') {
       this.stopSuggesting()
       const isOpen = Object.values(menus).some((name) => this.containerNode.classList.contains(name))
-      // What the box stands in may close with the same key.
+      // Escape could also close the panel that contains the box.
       if (key === 'Escape' && isOpen) stop(event)
-      // What didn't answer can be tried again with the next keys.
+      // Tab keeps the notice about failed sources open, because the focus moves to its "Try again" button.
       if (key === 'Tab') this._hideSuggestionsMenu()
       else this._hideMenus()
     }
@@ -391,7 +390,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.inputNode.focus()
   }
 
-  /** The button stands before the first source and after the last. */
+  /** Up and Down move through the sources and the button that opens their menu, in a circle. */
   #sourcesKey(event: KeyboardEvent): void {
     const { key, target } = event
     const stops = [this.sourcesBtnNode, ...this.sourcesNode.querySelectorAll<HTMLElement>('[data-index]')]
@@ -411,7 +410,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   }
 }
 
-/** What stands in lines of its own, with blanks between them. */
+/** The texts of all innermost elements, separated by spaces. */
 function sentencesOf(node: HTMLElement): string {
   return Array.from(node.querySelectorAll(':not(:has(*))'), ({ textContent }) => textContent).join(' ')
 }

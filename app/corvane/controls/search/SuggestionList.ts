@@ -1,6 +1,4 @@
-/**
- * The list below a text box: the keyboard stays in the box, and the box names the option that the arrow keys are on.
- */
+/** The list below a text box. The focus stays in the box, whose `aria-activedescendant` is the active option. */
 export default class SuggestionList {
   #active: HTMLElement | null = null
 
@@ -18,7 +16,7 @@ export default class SuggestionList {
     this.activate(null)
   }
 
-  /** To the next option or the one before; beyond the last and the first lies the text box. */
+  /** Activates the next or previous option. After the last and before the first one, none is active. */
   step(by: 1 | -1): void {
     const places = [null, ...this.list.querySelectorAll<HTMLElement>('[role=option]')]
     this.activate(places.at((places.indexOf(this.#active) + by) % places.length)!)

@@ -1,15 +1,15 @@
 import promiseList from '../../promiseList'
 
 export interface Patience {
-  /** Milliseconds that anybody has for an answer. */
+  /** Milliseconds to wait for the first response. */
   whole: number
-  /** Milliseconds that the others still have once somebody has answered. */
+  /** Milliseconds to wait for the others after the first response. */
   more: number
 }
 
 /**
- * Asks several at once and resolves with their answers in their places, an error where there is none. One that
- * doesn't answer holds up the others for a moment only; its request is ended then, as all are by `signal`.
+ * Sends several requests at once. Resolves with the responses in the same order, and an error for each that failed.
+ * Once one has responded, the others must follow soon, or they are canceled. `signal` cancels all.
  */
 export default async function askAll<T>(
   asks: ((signal: AbortSignal) => Promise<T>)[],

@@ -11,7 +11,7 @@ import { referenceOf } from './toResult'
 import type { SearchRequest, SearchSource } from './types'
 import whereClause from './whereClause'
 
-/** Records in which a text occurs, with what names them and no more; nothing when no field can hold it. */
+/** Records that contain a text, with only the fields that name them. Undefined if no field can contain it. */
 export async function suggestRecords(
   source: SearchSource,
   text: string,
@@ -35,7 +35,7 @@ export async function suggestRecords(
   return featuresOf(layer, query, signal)
 }
 
-/** Records by a text, by what lies at a place, or one by its id. */
+/** Finds records by text or location, or a single one by its ID. */
 export async function findRecords(
   source: SearchSource,
   request: SearchRequest,
@@ -48,7 +48,7 @@ export async function findRecords(
   const query = new Query({
     ...source.searchQueryParams,
     outSpatialReference: reference,
-    // As fine as a metre, in the units of the map.
+    // One meter, in the map's units.
     maxAllowableOffset: 1 / getUnitValueForSR(reference),
     returnGeometry: true,
     outFields: outFieldsOf(source),
@@ -68,7 +68,7 @@ export async function findRecords(
   return featuresOf(layer, query, signal)
 }
 
-/** Those that are wanted, and those without which a record would have no name. */
+/** The requested fields, and those that name a record. */
 function outFieldsOf(source: SearchSource): string[] {
   const layer = source.featureLayer!
   const wanted = source.outFields ?? layer.outFields
@@ -77,7 +77,7 @@ function outFieldsOf(source: SearchSource): string[] {
   return fieldsToRead([...new Set([...wanted, ...naming])], layer)
 }
 
-/** Whether a source hands out as few answers as are wanted: without that nothing is suggested while typing. */
+/** Whether a source can limit the number of its results. Otherwise, it provides no suggestions. */
 export function isPaged({ locator, featureLayer }: SearchSource): boolean {
   return !!locator || !!featureLayer?.supportsPagination || !featureLayer?.isServed
 }

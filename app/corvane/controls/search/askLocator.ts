@@ -9,22 +9,22 @@ import stoppedBy from './stoppedBy'
 import { referenceOf } from './toResult'
 import type { SearchRequest, SearchSource } from './types'
 
-/** What a source is asked with, apart from what is searched. */
+/** The parameters of a search request, apart from what to search for. */
 export interface Asking {
   map?: CorvaneMap | null
-  /** How many answers are wanted. */
+  /** The maximum number of results. */
   limit: number
   signal?: AbortSignal
 }
 
-/** Completions of a text by a geocoding service. */
+/** A geocoding service's suggestions for a text. */
 export function suggestPlaces(source: SearchSource, text: string, asking: Asking): Promise<Suggestion[]> {
   const { map, limit: maxSuggestions, signal } = asking
   const locator = locatorFor(source, map)
   return stoppedBy(signal, locator.suggestLocations({ ...whereabouts(source, map), text, maxSuggestions }))
 }
 
-/** Places for a text, or the address of a place. */
+/** Finds places for a text, or the address at a location. */
 export async function findPlaces(
   source: SearchSource,
   { text, magicKey, geometry, point, latlon }: SearchRequest,
@@ -44,7 +44,7 @@ export async function findPlaces(
         outFields,
       }),
     )
-    // Some services name an address that they can't place.
+    // Some services return addresses without a location.
     return found.filter(({ location: { x, y } }) => Number.isFinite(x) && Number.isFinite(y))
   }
   if (geometry) return addressAt(source, placeIn(geometry), asking)
@@ -53,7 +53,7 @@ export async function findPlaces(
   throw new Error('Invalid query type for Locator')
 }
 
-/** The address of a place, as a list of one. */
+/** The address at a location, as a list of one. */
 export async function addressAt(
   source: SearchSource | undefined,
   point: Point | null | undefined,

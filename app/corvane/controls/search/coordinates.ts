@@ -7,17 +7,14 @@ import type { SearchResult } from './types'
 /** Longitude and latitude. */
 type Pair = [number, number]
 
-// Letters and mails make quotation marks of the minutes and seconds, which some write as two apostrophes. Decimal minutes
-// may have no mark before a side: "40° 48.8 N".
+// E-mail programs and word processors turn the signs for minutes and seconds into quotation marks, and some people type
+// two apostrophes for seconds. Decimal minutes may have no sign before the direction: "40° 48.8 N".
 const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?(?:[.,]\d+)?(?=\s*['′’‘])|\d\d?[.,]\d+(?=\s*[NSEW]))\s*['′’‘]?\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
-// As receivers in cars and in the hand write them: "N 40° 48.8' W 96° 42.2'". "N 27 W 30" may be an address.
+// The notation of GPS receivers: "N 40° 48.8' W 96° 42.2'". "N 27 W 30" doesn't match, because it may be an address.
 const sidesFirst = /^(?=.*(?:°|\d[.,]\d))([NSEW])\s*(\d[^\p{L}]*?)[\s,;]*([NSEW])\s*(\d[^\p{L}]*)$/iu
 const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`, 'iu')
 
-/**
- * Two coordinates as geocoding services read them, whatever the language and form they were written in; other texts
- * as they are.
- */
+/** Converts coordinates in any language and notation to what geocoding services read. Other texts stay unchanged. */
 export function plainCoordinates(text: string): string {
   const plain = toWestern(text).replaceAll('٫', ',').trim().replace(sidesFirst, '$2$1 $4$3')
   const parts = pair.exec(plain.trim())?.slice(1)
@@ -32,14 +29,14 @@ export function plainCoordinates(text: string): string {
       0,
     )
     const sign = degrees.startsWith('-') ? '-' : ''
-    // The map's own readout, which names the unit, has the latitude first.
+    // Only the map's own coordinate display adds the unit. It puts the latitude first.
     const own = unit && (index ? 'EW' : 'NS')[Number(!!sign)]
     return `${own ? '' : sign}${Number(size.toFixed(9))}${side || own || ''}`
   })
   return written.join(' ')
 }
 
-/** What a service read as two coordinates, in the order in which it took them; nothing for other results. */
+/** A result's coordinates, in the order in which the service read them. Null for other results. */
 export function coordinatesOf({ feature, name }: SearchResult): Pair | null {
   const parts = name.split(' ')
   if (feature?.attributes['Addr_type'] !== 'LatLong' || parts.length !== 2) return null
@@ -47,13 +44,13 @@ export function coordinatesOf({ feature, name }: SearchResult): Pair | null {
   return pair.every(Number.isFinite) ? pair : null
 }
 
-/** The same numbers the other way round, where they can be meant so. */
+/** Swaps two coordinates. Null if they can't be valid in the other order. */
 export function switched([first, second]: Pair): Pair | null {
   const isPlace = Math.abs(first) <= 90 && Math.abs(second) <= 180
   return isPlace && first !== second ? [second, first] : null
 }
 
-/** The result of coordinates at the place that they name the other way round. */
+/** The result for the same two coordinates in the other order. */
 export function switchedResult(result: SearchResult): SearchResult | null {
   const pair = coordinatesOf(result)
   const other = pair && switched(pair)

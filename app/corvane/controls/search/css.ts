@@ -1,4 +1,4 @@
-/** Style classes that pages around the control look for, too. */
+/** The control's CSS classes. Pages that contain it rely on them, too. */
 const css = {
   searchGroup: 'searchGroup',
   searchInput: 'searchInput',

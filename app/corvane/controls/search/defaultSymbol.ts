@@ -5,7 +5,9 @@ import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
 import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
 
-/** What a result of that kind is marked with, so that it stands out on the base map; none for an unknown one. */
+/**
+ * The marker for a result, in colors that stand out on the basemap. Null if the basemap or geometry type is unknown.
+ */
 export default function defaultSymbol(kind: GeometryKind | undefined, basemap = 'topo'): MapSymbol | null {
   const geometryType = kind === 'polyline' ? 'line' : (kind ?? '')
   const scheme = getSchemes({ theme: 'default', basemap, geometryType })?.primaryScheme

@@ -5,7 +5,7 @@ import type { SearchSource } from './types'
 /** The field that names a layer's records. */
 export function displayFieldOf({ displayField, featureLayer: layer }: SearchSource): string {
   const named = displayField || layer!.displayField
-  // Attributes come under the names as the layer writes them.
+  // Use the layer's capitalization, like the attributes do.
   if (named) return layer!.getField(named)?.name ?? named
   return layer!.fields.find(({ type }) => kindOf(type) === 'string')?.name ?? layer!.objectIdField
 }
@@ -14,12 +14,12 @@ export function searchFieldsOf(source: SearchSource): string[] {
   return source.searchFields?.length ? source.searchFields : [displayFieldOf(source)]
 }
 
-/** What a layer's records are named by, as "${STREET} ${NUMBER}", if not by one field. */
+/** The template for record names, such as "${STREET} ${NUMBER}". Undefined if a single field names the records. */
 export function templateOf(source: SearchSource, isSuggestion: boolean): string | undefined {
   return (isSuggestion && source.suggestionTemplate) || source.searchTemplate
 }
 
-/** The fields that a record's name is made of. */
+/** The fields that make up a record's name. */
 export function namingFields(source: SearchSource, isSuggestion: boolean): string[] {
   const names = (templateOf(source, isSuggestion) ?? '').matchAll(/\$\{([^{}]+)\}/g)
   const fields = [...names].map(([, name]) => name!.trim())

@@ -9,7 +9,7 @@ export function nameOfSuggestion(suggestion: AnySuggestion): string {
   return 'text' in suggestion ? suggestion.text : suggestion.name
 }
 
-/** A text with every part of it that was typed in bold. */
+/** Splits a text so that everything the user typed is bold. */
 export function marked(text: string, typed: string): (Node | string)[] {
   const wanted = typed.trim()
   if (!wanted) return [text]
@@ -21,16 +21,16 @@ export function marked(text: string, typed: string): (Node | string)[] {
 }
 
 interface SuggestionSetting {
-  /** What the options' ids begin with. */
+  /** The prefix of the items' IDs. */
   id: string
   sources: SearchSource[]
   hasHeaders: boolean
-  /** What each of them is: an option of a list, if nothing else is named. */
+  /** The ARIA role of the items. */
   role?: 'option' | 'menuitem'
   limitOf(source: SearchSource): number
 }
 
-/** Suggestions or results to choose from, under the names of their sources where there are several. */
+/** A list of suggestions or results for each source, below the source's name if `hasHeaders`. */
 export function suggestionGroups(
   suggestions: BySource<AnySuggestion>,
   typed: string,
@@ -51,13 +51,13 @@ export function suggestionGroups(
     const group = make('ul', '', { role: 'group', ariaLabel: source.name ?? '' })
     group.append(...options)
     if (!hasHeaders) return [group]
-    // The group has the name already.
+    // Screen readers already get the name from the group.
     const header = make('div', css.searchMenuHeader, { textContent: source.name ?? '', ariaHidden: 'true' })
     return [header, group]
   })
 }
 
-/** All sources to choose from, the active one marked. */
+/** The menu of sources, with the active one checked. */
 export function sourceItems(sources: SearchSource[], active: SourceIndex, hasAll: boolean): HTMLElement {
   const item = (index: SourceIndex, textContent: string) => {
     const isActive = index === active
@@ -76,10 +76,10 @@ export function sourceItems(sources: SearchSource[], active: SourceIndex, hasAll
   return list
 }
 
-/** What to say when nothing was found, or nothing was searched for. */
+/** The message if nothing was found or the box was empty. */
 export function noResults(text?: string): HTMLElement[] {
   const header = make('div', css.searchNoResultsHeader, { textContent: texts.noResults })
-  // A place was searched, which has no text.
+  // The search was for a location, not for text.
   if (text === undefined) return [header]
   if (text.trim()) {
     const textContent = texts.noResultsFound.replace('${value}', () => `"${text}"`)
@@ -89,13 +89,13 @@ export function noResults(text?: string): HTMLElement[] {
   return [icon, make('span', css.searchNoValueText, { textContent: texts.emptyValue })]
 }
 
-/** Names the sources that gave no answer. */
+/** Lists the sources that failed. */
 export function failureNote(errors: Record<number, Error>, sources: SearchSource[]): HTMLElement {
   const note = make('div', 'searchFailures')
   for (const index of Object.keys(errors)) {
     const name = sources[Number(index)]?.name || texts.untitled
     const named = texts.noAnswer.replace('${name}', () => name)
-    // The only one may have a whole description for its name.
+    // If there is only one source, its name may be a long description, so leave it out.
     note.append(make('p', '', { textContent: sources.length > 1 ? named : texts.searchNoAnswer }))
   }
   return note

@@ -6,7 +6,7 @@ import fieldText from '../../layers/fieldText'
 import { namingFields, templateOf } from './fields'
 import type { SearchSource } from './types'
 
-/** Names a record of a layer as a person reads its values. */
+/** Names a layer's record, with values formatted for the user. */
 export function nameOfRecord(attributes: Attributes, source: SearchSource, isSuggestion: boolean): string {
   const textOf = (field: string) =>
     fieldText(attributes, field, source.featureLayer, { digitSeparator: false })
@@ -16,13 +16,13 @@ export function nameOfRecord(attributes: Attributes, source: SearchSource, isSug
   return substitute(Object.fromEntries(fields.map((field) => [field, textOf(field)])), template)
 }
 
-/** What a geocoding service tells of a place. */
+/** What a geocoding service returns to describe a place. */
 interface NamedPlace {
   address?: string | Record<string, unknown>
   name?: string
 }
 
-/** Names a place by the first of these that there is: template, name, matched address, address, coordinates. */
+/** Names a place by the first of these that is available: template, name, matched address, address, coordinates. */
 export function nameOfPlace(
   { address, name }: NamedPlace,
   attributes: Attributes,
@@ -32,14 +32,14 @@ export function nameOfPlace(
   if (address && source?.searchTemplate) {
     const text = substitute(Object(address), source.searchTemplate)
     const whole = typeof address === 'object' && address['Match_addr']
-    // A town has no street: what the template makes of it begins with a comma.
+    // For a town, the template's text would start with a comma, because there is no street.
     return whole && /^\s*,/.test(text) ? String(whole) : text
   }
   if (name) return name
   const { Match_addr: match, Addr_type: type, StAddr: street, City: city } = attributes
   if (match) return type === 'POI' && street && city ? `${match} - ${street}, ${city}` : String(match)
   if (typeof address === 'string' && address) return address
-  // A town has no street address, but a name.
+  // A town has no street address, but a matched address.
   const own = typeof address === 'object' && (address?.['Address'] || address?.['Match_addr'])
   if (own) return String(own)
   const { x, y } = (geometry ?? {}) as Partial<Point>

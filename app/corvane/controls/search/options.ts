@@ -4,36 +4,36 @@ import type { Look, SearchSource, SourceIndex } from './types'
 
 export interface SearchOptions extends Look {
   map?: CorvaneMap | null
-  /** A style class of the root element, and of what the pop-up tells of a result. */
+  /** A CSS class for the root element and for the pop-up's content. */
   theme?: string
   visible?: boolean
   value?: string
-  /** What the empty box says while all sources are searched. */
+  /** The placeholder while all sources are selected. */
   allPlaceholder?: string
-  /** Without any, the world's geocoding service. */
+  /** By default, the worldwide geocoding service. */
   sources?: SearchSource[]
   activeSourceIndex?: SourceIndex
-  /** Milliseconds after the last key until suggestions are asked for. */
+  /** Milliseconds from the last keystroke to the request for suggestions. */
   suggestionDelay?: number
   enableSourcesMenu?: boolean
   enableSuggestionsMenu?: boolean
   enableSuggestions?: boolean
-  /** The box folds up to its button. */
+  /** Lets the box collapse to its button. */
   enableButtonMode?: boolean
   expanded?: boolean
-  /** Whether the first result of a search is chosen at once. */
+  /** Whether a search selects its first result. */
   autoSelect?: boolean
-  /** Whether the map's layers of features are searched, too. */
+  /** Whether to search the map's feature layers, too. */
   addLayersFromMap?: boolean
-  /** The scale at which a single place shows; a map that is closer already stays so. */
+  /** The scale for showing a single point. If the map is already closer, its scale doesn't change. */
   zoomScale?: number
-  /** Where results are marked; else on the map's own graphics. */
+  /** The layer for the result's marker. By default, the map's own graphics. */
   graphicsLayer?: GraphicsLayer | null
   maxLength?: number
-  /** Of each source. */
+  /** Limits for each source. */
   maxResults?: number
   maxSuggestions?: number
-  /** Metres around a place in which its address is looked for. */
+  /** The radius in meters for finding the address of a location. */
   locationToAddressDistance?: number
   minCharacters?: number
   /** Whether all sources can be searched at once. */

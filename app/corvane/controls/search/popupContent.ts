@@ -7,7 +7,7 @@ import type { BySource, SearchResult, SearchSource } from './types'
 const texts = jsapi.widgets.Search.main
 
 interface Found {
-  /** Of the block with the other results, and the beginning of the ids in it. */
+  /** The ID of the block with the other results, and the prefix of the IDs in it. */
   id: string
   theme: string
   results: BySource<SearchResult> | null
@@ -15,7 +15,7 @@ interface Found {
   limitOf(source: SearchSource): number
 }
 
-/** What the pop-up tells unless a source has a template of its own, which may name the same attributes. */
+/** The default content of the pop-up. Templates of sources can use the same attributes. */
 export const content = `
 <div class="\${searchTheme}">
   <div class="\${searchMoreResults}" id="\${searchMoreResultsId}">
@@ -25,8 +25,8 @@ export const content = `
 </div>`
 
 /**
- * The attributes of the chosen result, and what templates may name besides; who lists them finds data alone. Those in
- * `markup` are markup.
+ * The selected result's attributes, and more that only templates see: they aren't enumerable, so that lists of
+ * attributes contain only data. The attributes in `markup` are HTML.
  */
 export function popupAttributes(chosen: SearchResult, found: Found) {
   const coordinates = coordinateItems(chosen)
@@ -43,7 +43,7 @@ export function popupAttributes(chosen: SearchResult, found: Found) {
   return { attributes, markup: ['searchMoreResultsHtml', ...(coordinates ? ['searchResult'] : [])] }
 }
 
-/** What a press in the pop-up asks for: another result, or the coordinates the other way round. */
+/** Handles a click in the pop-up. Returns the result to select, or "switch" to swap the coordinates. */
 export function pressed(
   target: Element,
   id: string,

@@ -3,7 +3,7 @@ import type Graphic from '../../graphic'
 import type { Suggestion } from '../../tasks/locator'
 import type { SearchRequest, SourceIndex } from './types'
 
-/** A text, a place, a pair of longitude and latitude, a feature, or a suggestion that was picked. */
+/** A text, a point, a pair of longitude and latitude, a feature, or a selected suggestion. */
 export type SearchQuery =
   | string
   | Point
@@ -12,7 +12,7 @@ export type SearchQuery =
   | (Partial<Suggestion> & { index?: SourceIndex; _objectId?: number | string })
   | SearchRequest
 
-/** What a query asks for; nothing when it is none. */
+/** What a query searches for, or null if the query is invalid. */
 export default function readQuery(query: SearchQuery | null | undefined): SearchRequest | null {
   if (typeof query === 'string') return { text: query }
   if (query instanceof Point) return { point: query }

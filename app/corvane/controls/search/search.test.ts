@@ -68,13 +68,13 @@ describe('the condition for a typed text', () => {
     expect(whereClause(text, layer, [name], isExact)).toBe(clause)
   })
 
-  it('takes a day as the user has it, and joins what several fields can hold', () => {
+  it("a date matches the whole day in the user's time zone, and conditions for several fields are combined", () => {
     expect(whereClause('2026-05-03', layer, ['BUILT', 'KEY', 'FLOORS'])).toBe(
       "(BUILT >= timestamp '2026-05-03 04:00:00' AND BUILT < timestamp '2026-05-04 04:00:00') or FLOORS = 2026",
     )
   })
 
-  it('marks other than Latin letters for hosted services alone', () => {
+  it('only hosted services get the prefix N for characters outside Latin-1', () => {
     const at = (url: string) => ({ url, getField: () => layer.getField('NAME'), getDomain: () => null })
     const hosted = at('https://a.example/x/y/rest/services/Z/FeatureServer/0')
     expect(whereClause('Žižkov', hosted, ['NAME'])).toBe("UPPER(NAME) LIKE N'%ŽIŽKOV%'")
@@ -120,7 +120,7 @@ describe('the name of a result', () => {
   })
 })
 
-it('offers coordinates the other way round where they can be meant so', () => {
+it('coordinates can be swapped if they are valid in both orders', () => {
   const read = (name: string, Addr_type = 'LatLong') =>
     coordinatesOf({ feature: new Graphic(new Point(0, 0), null, { Addr_type }), extent: null, name })
   expect(read('34.5 -118.2')).toEqual([34.5, -118.2])
@@ -139,7 +139,7 @@ it.each([
   ['40,81  -96,7', '40.81 -96.7'],
   ['40,81;-96,7', '40.81 -96.7'],
   ['٤٠٫٨١  -٩٦٫٧', '40.81 -96.7'],
-  // As the map tells where the pointer is.
+  // As the map's coordinate display shows them.
   ['40,813  -96,703 Grad', '40.813N 96.703W'],
   ['40° 48′ 46,8″ N  96° 42′ 10,8″ W', '40.813N 96.703W'],
   ['40°48’46.8”N 96°42’10.8”W', '40.813N 96.703W'],
@@ -152,11 +152,11 @@ it.each([
   ...['12 14 Broadway', '12 Main Street', 'N 27 W 30', '1.234.567,8  901.234,5 Meter', '68508'].map(
     (text) => [text, text],
   ),
-])('asks services for the coordinates "%s" as "%s"', (text, plain) => {
+])('converts "%s" to "%s" for geocoding services', (text, plain) => {
   expect(plainCoordinates(text!)).toBe(plain)
 })
 
-it('takes a place on a shape for all of it', () => {
+it('a shape is represented by a point on it', () => {
   const square = (x: number, size: number) => [
     ...[
       [x, 0],
@@ -166,7 +166,7 @@ it('takes a place on a shape for all of it', () => {
       [x, 0],
     ],
   ]
-  // Open to the east, with an island there.
+  // A bay that opens to the east, where there is also an island.
   const bay = [
     [0, 0],
     [9, 0],
@@ -197,7 +197,7 @@ it('takes a place on a shape for all of it', () => {
   expect(representativePoint(new Polygon({ rings: [] }))).toBe(null)
 })
 
-it('keeps the answers of sources apart', () => {
+it('results and errors are sorted by source', () => {
   const [gone, one] = [new Error('gone'), { name: 'a', feature: null, extent: null }]
   expect(sortAnswers([[one], gone, undefined, [one, one]], 'all', 'x')).toEqual({
     activeSourceIndex: 'all',
@@ -210,7 +210,7 @@ it('keeps the answers of sources apart', () => {
   expect(sortAnswers([[]], 2, 'x')).toMatchObject({ numResults: 0, errors: null, results: null })
 })
 
-it('waits for one that does not answer only a moment longer than for the others', async () => {
+it("a source that doesn't respond delays the others only briefly", async () => {
   let isEnded = false
   const never = (signal: AbortSignal) => {
     signal.addEventListener('abort', () => (isEnded = true))
@@ -221,7 +221,7 @@ it('waits for one that does not answer only a moment longer than for the others'
   expect(isEnded).toBe(true)
 })
 
-it('shows what was typed in bold, whatever signs it has', () => {
+it('the typed text is bold in suggestions, even with special characters', () => {
   const bold = (text: string, typed: string) =>
     marked(text, typed).map((part) => (typeof part === 'string' ? part : `*${part.textContent}*`))
   expect(bold('Main Street, Maine', 'main')).toEqual(['*Main*', ' Street, ', '*Main*', 'e'])
@@ -229,7 +229,7 @@ it('shows what was typed in bold, whatever signs it has', () => {
   expect(bold('<b>', ' ')).toEqual(['<b>'])
 })
 
-it('has colours that stand out on each base map', () => {
+it('each basemap has its own colors for results', () => {
   const scheme = (basemap: string, geometryType: string) =>
     getSchemes({ theme: 'default', basemap, geometryType })?.primaryScheme
   const area = scheme('topo', 'corvaneGeometryPolygon')!

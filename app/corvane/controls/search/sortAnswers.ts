@@ -1,6 +1,6 @@
 import type { BySource, SearchAnswer, SourceIndex } from './types'
 
-/** Puts the answers of sources in order: results and errors by source, each source's own in the order it gave them. */
+/** Sorts responses into results and errors by source. The results of each source keep their order. */
 export default function sortAnswers<T>(
   answers: (T[] | Error | null | undefined)[],
   index: SourceIndex,

@@ -1,6 +1,6 @@
 import type { CancellablePromise } from '../../request'
 
-/** A request that ends with whoever waits for it. */
+/** Cancels a request when the signal is aborted. */
 export default function stoppedBy<T>(
   signal: AbortSignal | undefined,
   asked: CancellablePromise<T>,

@@ -32,19 +32,19 @@ export type Answer = Suggestion | Found
 
 export interface Context {
   map?: CorvaneMap | null
-  /** Where the answer comes from, if that is known. */
+  /** The source of the response, if known. */
   source?: SearchSource
-  /** The scale to see a single place at. */
+  /** The scale for showing a single point. */
   zoomScale: number
   isSuggestion?: boolean
 }
 
-/** The system in which results are: the map's, or longitude and latitude. */
+/** The coordinate system of results: that of the map, or else WGS 84. */
 export function referenceOf(map?: CorvaneMap | null): SpatialReference {
   return map?.spatialReference ?? new SpatialReference(4326)
 }
 
-/** One result of what a source answered. The suggestions of geocoding services stay what they are. */
+/** Converts an item in a source's response to a result. Suggestions of geocoding services are returned unchanged. */
 export default function toResult(answer: Answer, context: Context & { isSuggestion?: false }): SearchResult
 export default function toResult(answer: Answer, context: Context): AnySuggestion
 export default function toResult(answer: Answer, context: Context): AnySuggestion {
@@ -74,7 +74,7 @@ function featureOf(
   return new Graphic(geometry && inReference(geometry, reference), symbol, { ...attributes }, infoTemplate)
 }
 
-/** Services answer in the system that was asked for; records that lie in the page have their own. */
+/** Services return the requested coordinate system, but records that are stored in the page keep their own. */
 function inReference<T extends Geometry>(geometry: T, reference: SpatialReference): T {
   const { spatialReference: own } = geometry
   return own.equals(reference) || !isLoaded(own) || !isLoaded(reference)
@@ -82,7 +82,9 @@ function inReference<T extends Geometry>(geometry: T, reference: SpatialReferenc
     : project(geometry, reference)
 }
 
-/** Some services send one without any size for a single place. */
+/**
+ * The extent that the response contains. For a single point, some services return one without any size: then it's null.
+ */
 function ownExtent(json: ExtentJSON | null | undefined, reference: SpatialReference): Extent | null {
   if (!json) return null
   const extent = joined(
@@ -91,7 +93,7 @@ function ownExtent(json: ExtentJSON | null | undefined, reference: SpatialRefere
   return extent.getWidth() > 0 && extent.getHeight() > 0 ? inReference(extent, reference) : null
 }
 
-/** What the map shows with a place in its middle: at least as close as `scale`. */
+/** The map's extent around a point, zoomed in at least to `scale`. */
 function extentAround(place: Point, scale: number, map?: CorvaneMap | null): Extent {
   if (!map) {
     const { x, y, spatialReference } = place

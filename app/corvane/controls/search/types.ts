@@ -9,29 +9,29 @@ import type Locator from '../../tasks/locator'
 import type { Suggestion } from '../../tasks/locator'
 import type Query from '../../tasks/query'
 
-/** How a chosen result is shown. A source's own settings go before the control's. */
+/** How a selected result is shown. A source's settings override the control's. */
 export interface Look {
   highlightSymbol?: MapSymbol | null
   labelSymbol?: MapSymbol | null
   enableHighlight?: boolean
   enableLabel?: boolean
-  /** Whether the map goes to the result. */
+  /** Whether the map moves to the result. */
   autoNavigate?: boolean
   showInfoWindowOnSelect?: boolean
   enableInfoWindow?: boolean
   infoTemplate?: InfoTemplate | null
 }
 
-/** Somewhere to search: a geocoding service if it has a `locator`, the records of a layer if it has a `featureLayer`. */
+/** A source to search: a geocoding service if it has a `locator`, or a layer's records if it has a `featureLayer`. */
 export interface SearchSource extends Look {
   name?: string
   placeholder?: string
   locator?: Locator | null
   featureLayer?: FeatureLayer | null
   outFields?: string[] | null
-  /** Names results, as "${STREET} ${NUMBER}": by a record's fields or by those of an address. */
+  /** A template for the names of results, such as "${STREET} ${NUMBER}", with fields of the record or the address. */
   searchTemplate?: string
-  /** Put around what was typed. */
+  /** Added before and after the typed text. */
   prefix?: string
   suffix?: string
   useMapExtent?: boolean
@@ -42,17 +42,17 @@ export interface SearchSource extends Look {
   maxResults?: number
   zoomScale?: number
 
-  /** Of a geocoding service: the field that takes a whole address. */
+  /** For geocoding services: the field that takes a whole address. */
   singleLineFieldName?: string
   categories?: string[] | null
   countryCode?: string
   /** An older name of `countryCode`. */
   sourceCountry?: string
-  /** Prefers what lies within `distance` metres of the map's middle, from the scale `minScale` on. */
+  /** Prefers results within `distance` meters of the map's center if the map is at `minScale` or closer. */
   localSearchOptions?: { minScale?: number; distance?: number } | null
   locationToAddressDistance?: number
 
-  /** Of a layer: the fields that are searched, and the one that names a record. */
+  /** For layers: the fields to search, and the field that names a record. */
   searchFields?: string[] | null
   displayField?: string
   exactMatch?: boolean
@@ -62,24 +62,24 @@ export interface SearchSource extends Look {
 }
 
 export interface SearchResult {
-  /** In the map's coordinates; none when the answer had no place. */
+  /** The result in the map's coordinates. Null if the response had no location. */
   feature: Graphic | null
-  /** What the map shows of it. */
+  /** What the map shows for the result. */
   extent: Extent | null
   name: string
-  /** Of a single place that has no extent of its own: the scale to see it at. */
+  /** The scale for showing a single point that has no extent of its own. */
   scale?: number
 }
 
-/** Or "all" for every source. */
+/** The index of a source, or "all". */
 export type SourceIndex = number | 'all'
 
 export type AnySuggestion = Suggestion | SearchResult
 
-/** By the index of their source, each list in the order in which the source answered. */
+/** Lists by the index of their source, each in the order of the response. */
 export type BySource<T> = Record<number, T[]>
 
-/** What is searched: a text, or a place in one of its forms. */
+/** What to search for: a text, or a location in one of several forms. */
 export interface SearchRequest {
   index?: SourceIndex
   text?: string
@@ -88,7 +88,7 @@ export interface SearchRequest {
   point?: Point
   /** Longitude and latitude. */
   latlon?: [longitude: number, latitude: number]
-  /** Of a record that was suggested. */
+  /** The ID of a suggested record. */
   _objectId?: number | string
 }
 

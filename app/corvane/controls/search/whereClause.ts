@@ -7,8 +7,8 @@ import textLiteral, { isHostedService, likeClause } from '../../layers/textLiter
 type DescribedLayer = Pick<FeatureLayer, 'url' | 'getField' | 'getDomain'>
 
 /**
- * The condition for records that have a text in one of some fields; none when no field can hold it. What was typed
- * only gets into it as a number or as a quoted text.
+ * The condition for records with a text in any of the fields, or null if no field can contain it. The condition only
+ * contains the typed text as a number or a quoted string.
  */
 export default function whereClause(
   text: string,
@@ -33,14 +33,14 @@ function termsFor(text: string, layer: DescribedLayer, field: string, isExact: b
     return [isExact ? `${field} = ${textLiteral(text, url)}` : likeClause(field, text, url)]
   if (kind === 'date') return dayTerm(text, field, isHostedService(url ?? ''))
   if (kind === 'data') return []
-  // Some services refuse a whole question for one value that is no id.
+  // Some services reject the whole query if a value isn't a valid ID.
   if (/(GlobalID|GUID)$/.test(type)) return isGuid(text) ? [`${field} = ${textLiteral(text, url)}`] : []
   const [leading = ''] = /^\s*[-+]?[\p{Nd}.,٫٬]+/u.exec(text) ?? []
   const number = [text, leading].map((part) => readNumber(part)).find(Number.isFinite)
   return number === undefined ? [] : [`${field} = ${number}`]
 }
 
-/** The codes whose names a person may mean. */
+/** The codes whose names match the text. */
 function codesOf(text: string, codedValues: CodedValue[], isExact: boolean): CodedValue['code'][] {
   const wanted = text.toLowerCase()
   return codedValues
@@ -48,7 +48,7 @@ function codesOf(text: string, codedValues: CodedValue[], isExact: boolean): Cod
     .map(({ code }) => code)
 }
 
-/** All moments of a day that is written as "2026-05-03", in the user's own time. */
+/** The condition for a whole day in the user's time zone, if the text is a date such as "2026-05-03". */
 function dayTerm(text: string, field: string, isHosted: boolean): string[] {
   const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(text.trim())?.map(Number) ?? []
   if (!year || !month || !day) return []

@@ -1,22 +1,22 @@
 import { addUnits } from './units'
 
-/** More would only be fractions of a pixel apart. */
+/** The maximum number of stops. More would be only fractions of a pixel apart. */
 const most = 5000
 
-/** So many dates, evenly from the start to the end. */
+/** Evenly spaced dates from the start to the end. */
 export function stopsByCount(start: Date, end: Date, count: number): Date[] {
   const steps = Math.min(most, Math.max(2, Math.round(count) || 2)) - 1
   const length = end.getTime() - start.getTime()
   return Array.from({ length: steps + 1 }, (_, i) => new Date(start.getTime() + (length * i) / steps))
 }
 
-/** Dates in whole intervals from the start until the end is reached; none for an interval that leads nowhere. */
+/** Dates at equal intervals from the start until the end is reached. Empty if the interval isn't valid. */
 export function stopsByInterval(start: Date, end: Date, count: number, unit: string): Date[] {
   const step = Number(addUnits(start, count, unit)) - start.getTime()
   if (!(step > 0)) return []
   const every = count * Math.ceil((end.getTime() - start.getTime()) / step / most || 1)
   const stops = [start]
-  // Each counts from the start, so that a month's last day stays the last.
+  // Calculate each date from the start, so that the last day of a month leads to the last day of others.
   while (stops.at(-1)! < end) stops.push(addUnits(start, every * stops.length, unit)!)
   return stops
 }

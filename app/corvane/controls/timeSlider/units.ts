@@ -3,7 +3,7 @@ import isDayStart from 'toolkit/isDayStart'
 const second = 1000
 const day = 24 * 60 * 60 * second
 
-/** Units of one length, in milliseconds. */
+/** Units of fixed length, in milliseconds. */
 const fixed: Record<string, number> = {
   Milliseconds: 1,
   Seconds: second,
@@ -12,14 +12,14 @@ const fixed: Record<string, number> = {
   Days: day,
   Weeks: 7 * day,
 }
-/** Units of the calendar, in months. */
+/** Calendar units, in months. */
 const calendar: Record<string, number> = { Months: 1, Years: 12, Decades: 120, Centuries: 1200 }
 
 const nameOf = (unit: string) => unit.replace(/^corvaneTimeUnits/, '')
 
 /**
- * The date so many units later; nothing for a unit that isn't known. From the start of a day in the reader's own time
- * it leads to the start of another, whenever the clocks change; anything else is counted in UTC.
+ * The date that many units later, or null if the unit is unknown. From midnight in the user's time zone, days and
+ * longer units lead to midnight again, even if the clocks change. Everything else is calculated in UTC.
  */
 export function addUnits(date: Date, count: number, unit: string): Date | null {
   const name = nameOf(unit)
@@ -31,7 +31,7 @@ export function addUnits(date: Date, count: number, unit: string): Date | null {
   )
 }
 
-/** The beginning of the unit that the date is in; weeks, decades and centuries keep the time of day. */
+/** The start of the unit that contains the date. Weeks, decades, and centuries keep the time of day. */
 export function startOfUnit(date: Date, unit: string): Date {
   const name = nameOf(unit)
   return inCalendarOf(date, name, (from) => {
@@ -45,7 +45,7 @@ export function startOfUnit(date: Date, unit: string): Date {
   })
 }
 
-/** Counts whole days from a reader's midnight as if they were days of UTC. */
+/** If the date is midnight in the user's time zone, treats it as midnight UTC to count days and longer units. */
 function inCalendarOf(date: Date, name: string, count: (from: Date) => Date): Date {
   const isOfDays = !fixed[name] || fixed[name] % day === 0
   if (!isOfDays || !isDayStart(date)) return count(date)
@@ -57,7 +57,7 @@ function inCalendarOf(date: Date, name: string, count: (from: Date) => Date): Da
   return result
 }
 
-/** In a shorter month the 31st is its last day, not one of the next month. */
+/** In a shorter month, the 31st becomes the last day, not a day of the next month. */
 function withMonth(date: Date, year: number, month: number): Date {
   const result = new Date(date)
   const lastDay = new Date(Date.UTC(year, month + 1, 0)).getUTCDate()

@@ -4,20 +4,20 @@ import type Point from '../../geometry/Point'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
 
-/** Where the pointer is on the map, or what the map's snapping holds it to. */
+/** The pointer's location on the map, or the point that it snaps to. */
 export default class HeldPointer {
   #held = new WeakMap<MapPointerEvent, Point | null>()
 
   constructor(private map: CorvaneMap) {}
 
-  /** Snaps, on a map that does, until the handle is removed. */
+  /** Turns on snapping until the handle is removed, if the map supports it. */
   startSnapping(): Handle {
     const { map } = this
     const { snappingManager } = map
     if (!snappingManager) return handles()
     snappingManager._startSelectionLayerQuery()
     snappingManager._setUpSnapping()
-    // A finger comes down without having moved there, and a click may be told when the pointer has gone on.
+    // Snap on each press and release: fingers don't move there first, and clicks may be reported late.
     const hold = (event: MapPointerEvent) => {
       snappingManager._onSnappingMouseMoveHandler(event)
       this.#held.set(event, snappingManager._snappingPoint)
@@ -30,7 +30,7 @@ export default class HeldPointer {
     })
   }
 
-  /** A point of its own. */
+  /** The location of an event, as a new point. */
   placeOf(event: MapPointerEvent): Point {
     const held = this.#held.get(event)
     const place = held === undefined ? this.map.snappingManager?._snappingPoint : held

@@ -5,12 +5,12 @@ import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
 import '../../css/drawTooltip.css'
 
-/** Says beside the pointer what it can do next. */
+/** Shows next to the pointer what the user can do next. */
 export default class Tooltip {
   readonly domNode = document.createElement('div')
   #handle: Handle
 
-  /** `offset` is the room between pointer and text. */
+  /** `offset` is the distance between the pointer and the text. */
   constructor(
     map: CorvaneMap,
     private offset: number,
@@ -27,7 +27,7 @@ export default class Tooltip {
     )
   }
 
-  /** Widgets add markup of their own to these texts. */
+  /** Widgets add their own markup to these texts. */
   setText(text: string): void {
     showMarkup(this.domNode, text)
   }
@@ -37,7 +37,7 @@ export default class Tooltip {
     domNode.hidden = false
     const { offsetWidth, offsetHeight } = domNode
     const right = clientX + offset
-    // Where the window ends it stands on the pointer's other side.
+    // At the edge of the window, the text is on the other side of the pointer.
     const left = right + offsetWidth > innerWidth ? clientX - offset - offsetWidth : right
     const top = Math.min(clientY, innerHeight - offsetHeight)
     Object.assign(domNode.style, { left: `${Math.max(0, left)}px`, top: `${top}px` })

@@ -6,7 +6,7 @@ import Polyline from '../../geometry/Polyline'
 import type SpatialReference from '../../SpatialReference'
 import type { DrawType } from './types'
 
-/** What a type makes of the places that were set. */
+/** Creates the geometry for a type from its vertices. */
 export default function geometryThrough(
   type: DrawType,
   points: Point[],

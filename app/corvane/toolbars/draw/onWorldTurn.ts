@@ -5,8 +5,8 @@ import { worldWidth } from '../../geometry/worlds'
 import type CorvaneMap from '../../map'
 
 /**
- * A map that was moved over the date line goes back to the usual longitudes when it rests. `turn` is told by
- * how much, so that what has not been finished yet can go along.
+ * After a move across the date line, the map returns to the normal range of longitudes when it stops. `turn` gets the
+ * distance, so that it can move an unfinished drawing as well.
  */
 export default function onWorldTurn(map: CorvaneMap, turn: (distance: number) => void): Handle {
   let moving: Extent | null = null

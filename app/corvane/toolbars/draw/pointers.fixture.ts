@@ -1,12 +1,12 @@
 import { cdp } from 'vitest/browser'
 
-/** The browser's own input, of which the test page is a frame. */
+/** Sends real input through the browser, in which the test page is a frame. */
 interface Input {
   send(method: string, parameters: object): Promise<unknown>
 }
 type Pixel = [x: number, y: number]
 
-// The first message opens the line to the browser; others sent meanwhile would overtake each other.
+// The first message opens the connection. Others that are sent in the meantime would arrive out of order.
 await (cdp() as Input).send('Input.setIgnoreInputEvents', { ignore: false })
 
 function onPage(element: Element, [x, y]: Pixel): { x: number; y: number } {
@@ -16,7 +16,7 @@ function onPage(element: Element, [x, y]: Pixel): { x: number; y: number } {
   return { x: frame.x + (box.x + x) * scale, y: frame.y + (box.y + y) * scale }
 }
 
-/** A mouse over an element, in pixels from its corner. */
+/** A mouse whose positions are in pixels from the element's top left corner. */
 export function mouseOn(element: Element) {
   let at: Pixel = [0, 0]
   const send = (type: string, more: object = {}) =>
@@ -40,7 +40,7 @@ export function mouseOn(element: Element) {
       mouse.isDown = false
       await send('Released')
     },
-    /** All at once, so that two clicks at one place are a double click on a busy machine, too. */
+    /** Sends everything at once, so that two clicks at one position are a double click even on a busy machine. */
     async click(...places: Pixel[]) {
       await Promise.all(places.flatMap((place) => [mouse.move(place), mouse.press(), mouse.release()]))
     },
@@ -55,8 +55,8 @@ export function mouseOn(element: Element) {
 }
 
 /**
- * One finger: goes down at the first place, over the others, and up again. All of it is sent at once, so that two
- * taps in one `Promise.all` are a double tap on a busy machine, too.
+ * Touches the first position, moves a finger over the others, and lifts it. Everything is sent at once, so that two
+ * taps in one `Promise.all` are a double tap even on a busy machine.
  */
 export async function touch(element: Element, ...places: Pixel[]): Promise<void> {
   const send = (type: string, ...touchPoints: object[]) =>

@@ -1,15 +1,15 @@
-/** Pixels from the place where a shape is put, y downward. */
+/** Pixels from the location of a shape. Y points down. */
 export type Offset = [x: number, y: number]
 
-/** The shapes that are drawn from corner to corner; round ones are made by the polygon class. */
+/** Shapes with corners. `Polygon` creates the round ones. */
 export type CorneredShape =
   'arrow' | 'leftarrow' | 'rightarrow' | 'uparrow' | 'downarrow' | 'triangle' | 'rectangle'
 
-/** The sizes, in pixels, of what a click places. */
+/** The sizes in pixels of shapes that are placed by a click. */
 export const radius = 48
 const [headLength, arrowLength, headWidth] = [24, 96, 24]
 
-/** The closed outline of a shape that a click places. */
+/** The closed outline of a shape that is placed by a click. */
 export function placedShape(type: CorneredShape): Offset[] {
   switch (type) {
     case 'arrow':
@@ -28,7 +28,7 @@ export function placedShape(type: CorneredShape): Offset[] {
   }
 }
 
-/** The closed outline of a shape that a drag by so many pixels makes. */
+/** The closed outline of a shape that is drawn by a drag. */
 export function draggedShape(type: CorneredShape, dx: number, dy: number): Offset[] {
   switch (type) {
     case 'arrow':
@@ -48,7 +48,7 @@ export function draggedShape(type: CorneredShape, dx: number, dy: number): Offse
   }
 }
 
-/** An arrow along the x axis; `width` is half of its head's, and the shaft is half as wide. */
+/** An arrow along the x-axis. `width` is half the width of its head, and the whole width of its shaft. */
 function arrow(tip: number, neck: number, tail: number, width: number): Offset[] {
   return [
     [tip, 0],
@@ -62,7 +62,7 @@ function arrow(tip: number, neck: number, tail: number, width: number): Offset[]
   ]
 }
 
-/** An arrow between the place that was pressed and the pointer, with its head at either of them. */
+/** An arrow between the start of a drag and the pointer, with its tip at one of them. */
 function spanned(length: number, isTipAtPointer: boolean, width: number): Offset[] {
   return isTipAtPointer ? arrow(length, 0.75 * length, 0, width) : arrow(0, 0.25 * length, length, width)
 }
@@ -71,15 +71,15 @@ function upright(outline: Offset[]): Offset[] {
   return outline.map(([along, across]) => [across, along])
 }
 
-/** Lays an outline whose length is 1 along a drag; its widths stay. */
+/** Stretches an outline of length 1 along a drag. Its width doesn't change. */
 function turned(outline: Offset[], dx: number, dy: number): Offset[] {
-  // Back at its start a drag has no direction.
+  // A drag that is back at its start has no direction.
   const length = Math.hypot(dx, dy) || 1
   const normal = [-dy / length, dx / length] as const
   return outline.map(([along, across]) => [along * dx + across * normal[0], along * dy + across * normal[1]])
 }
 
-/** With equal sides and its tip up, in a circle around the place. */
+/** An equilateral triangle that points up, in a circle around the location. */
 function triangle(radius: number): Offset[] {
   const [side, down] = [(radius * Math.sqrt(3)) / 2, radius / 2]
   return [

@@ -32,7 +32,7 @@ export function isFreehand(type: DrawType): boolean {
   return type === 'freehandpolyline' || type === 'freehandpolygon'
 }
 
-/** The name of the text for what the user can do next, with so many places set. */
+/** The key of the text that says what to do next, after `count` vertices. */
 export function nextStep(type: DrawType, count: number): keyof typeof jsapi.toolbars.draw {
   if (type === 'multipoint') return count ? 'finish' : 'addMultipoint'
   const way = ways[type]

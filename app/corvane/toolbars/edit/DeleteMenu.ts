@@ -8,7 +8,7 @@ import type { MapPointerEvent } from '../../map/events'
 import jsapi from '../../nls/jsapi'
 import '../../css/editTools.css'
 
-/** Milliseconds that a finger rests on a vertex to ask for the menu. */
+/** Milliseconds that a finger has to press on a vertex to open the menu. */
 const patience = 500
 
 interface MenuHost<T> {
@@ -17,7 +17,7 @@ interface MenuHost<T> {
   delete(vertex: T): void
 }
 
-/** Offers to delete the vertex that the right mouse button, or a resting finger, is on. */
+/** Offers to delete a vertex after a right click or a long press on it. */
 export default class DeleteMenu<T> {
   #menu: Menu | null = null
   #handle: Handle
@@ -41,7 +41,7 @@ export default class DeleteMenu<T> {
     this.#handle.remove()
   }
 
-  /** Unless the finger moves or lets go before. */
+  /** Opens the menu after a long press, unless the finger moves or lifts before that. */
   openSoon(vertex: T, event: MapPointerEvent): void {
     this.cancel()
     this.#timer = window.setTimeout(() => this.open(vertex, event), patience)
@@ -64,7 +64,7 @@ export default class DeleteMenu<T> {
     })
     const menu = (this.#menu = new Menu(deleteLabel, { baseClass: 'corvaneVertexMenu' }).placeAt(map.root))
     menu.domNode.append(item)
-    // There the focus goes back to.
+    // When the menu closes, the focus returns to the map.
     map.root.querySelector<HTMLElement>('[role="application"]')?.focus()
     menu.open()
     const { left, top } = map.root.getBoundingClientRect()

@@ -2,18 +2,18 @@ import type Point from '../../geometry/Point'
 import type Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
 
-/** Holds what is dragged to what lies near it, on a map that does. */
+/** Snaps what the user drags to features nearby, if the map supports it. */
 export default class Snapping {
   #manager
 
-  /** The dragged graphic is not held to where it was. */
+  /** A dragged point doesn't snap to itself, and a dragged vertex doesn't snap to the edges of its graphic. */
   constructor(map: CorvaneMap, graphic: Graphic) {
     this.#manager = map.snappingManager
     this.#manager?._setUpSnapping()
     this.#manager?._setGraphic(graphic)
   }
 
-  /** The place that the pointer is held to, none when it is free. */
+  /** Ends snapping. Returns the point that the pointer snapped to, or null. */
   end(): Point | null {
     const place = this.#manager?._snappingPoint ?? null
     this.#manager?._killOffSnapping()

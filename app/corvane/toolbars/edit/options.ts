@@ -3,7 +3,7 @@ import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol, { type MarkerStyle } from '../../symbols/SimpleMarkerSymbol'
 import type { EditOptions } from './types'
 
-/** What the toolbar's handles look like and allow; larger where there is nothing finer than a finger. */
+/** The toolbar's default options. On mobile devices, the handles are larger. */
 export default function defaults(): EditOptions {
   const isMobile = has('corvane-mobile')
   const handle = (style: MarkerStyle, size: number, color: number[]) =>

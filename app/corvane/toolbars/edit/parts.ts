@@ -5,7 +5,7 @@ import Multipoint from '../../geometry/Multipoint'
 import Polygon from '../../geometry/Polygon'
 import Polyline from '../../geometry/Polyline'
 
-/** The vertices of each part, once each: a ring's last one closes it. */
+/** The vertices of each part, without the closing point of rings. */
 export function verticesOf(geometry: Geometry): Position[][] {
   const parts = partsOf(geometry)
   return geometry instanceof Polygon
@@ -13,18 +13,18 @@ export function verticesOf(geometry: Geometry): Position[][] {
     : parts
 }
 
-/** The middles of the segments between them; a ring has as many as vertices. */
+/** The midpoints of the segments between vertices. A ring also has one on its closing segment. */
 export function middlesOf(vertices: Position[], isRing: boolean): Position[] {
   const ends = isRing && vertices.length > 2 ? [...vertices.slice(1), vertices[0]!] : vertices.slice(1)
   return ends.map((end, index) => middleOf(vertices[index]!, end))
 }
 
-/** With heights and measures, too. */
+/** Z and M values are included. */
 export function middleOf(start: Position, end: Position): Position {
   return start.map((value, index) => (value + end[index]!) / 2)
 }
 
-/** A copy in which the vertices of a part were changed; a ring stays closed. */
+/** A copy with changes to the vertices of one part. Rings stay closed. */
 export function withPart<T extends Geometry>(
   geometry: T,
   part: number,

@@ -2,7 +2,7 @@ import type Graphic from '../../graphic'
 import ClassBreaksRenderer from '../../renderers/ClassBreaksRenderer'
 import TextSymbol from '../../symbols/TextSymbol'
 
-/** What a point's text is drawn with; null for all that isn't drawn as text. */
+/** The text symbol of a point, or null if it isn't drawn as text. */
 export default function textSymbolOf(graphic: Graphic): TextSymbol | null {
   const { type } = graphic.geometry ?? {}
   if (type !== 'point' && type !== 'multipoint') return null
@@ -11,7 +11,7 @@ export default function textSymbolOf(graphic: Graphic): TextSymbol | null {
   return symbol instanceof TextSymbol ? symbol : null
 }
 
-/** A single class that only sizes, colours or opacities vary stands for all values. */
+/** If visual variables vary a renderer's only class, its symbol applies to all values. */
 function variedSymbol(renderer: unknown) {
   if (!(renderer instanceof ClassBreaksRenderer) || renderer.infos.length !== 1) return null
   const isVaried = (['sizeInfo', 'colorInfo', 'opacityInfo'] as const).some((type) =>

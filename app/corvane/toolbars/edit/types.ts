@@ -6,7 +6,7 @@ import type MapSymbol from '../../symbols/MapSymbol'
 import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import type SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
 
-/** A form for a text's symbol, as the toolbar asks for one. */
+/** The methods that the toolbar needs from a form for text symbols. */
 export interface TextSymbolEditor {
   readonly domNode: HTMLElement
   startup(): void
@@ -18,39 +18,39 @@ export interface TextSymbolEditor {
 
 export interface EditOptions {
   vertexSymbol: SimpleMarkerSymbol
-  /** Handles in the middle of segments, from which new vertices are pulled. */
+  /** Handles at the midpoints of segments, which create new vertices when they are dragged. */
   ghostVertexSymbol: SimpleMarkerSymbol
-  /** From a vertex on its way to its neighbours. */
+  /** The lines from a dragged vertex to its neighbors. */
   ghostLineSymbol: SimpleLineSymbol
   allowAddVertices: boolean
   allowDeleteVertices: boolean
-  /** Pixels above the box. */
+  /** The distance above the box in pixels. */
   rotateHandleOffset: number
   boxLineSymbol: SimpleLineSymbol
   boxHandleSymbol: SimpleMarkerSymbol
   textAnchorSymbol: MapSymbol
-  /** Scales width and height alike, about the middle. */
+  /** Scales width and height equally, around the center. */
   uniformScaling: boolean
-  /** Takes the place of the toolbar's own. */
+  /** Replaces the toolbar's own form. */
   textSymbolEditor: TextSymbolEditor | null
-  /** Where the toolbar puts its own; on the map without it. */
+  /** The container for the toolbar's own form. By default, it is on the map. */
   textSymbolEditorHolder: HTMLElement | null
-  /** While it answers true, nothing can be taken hold of: the map's clicks are another tool's. */
+  /** While this returns true, nothing can be dragged, because another tool has the map's clicks. */
   rests?: () => boolean
 }
 
 export interface VertexInfo {
-  /** The handle. */
+  /** The handle's graphic. */
   graphic: Graphic
-  /** Not a vertex yet. */
+  /** Whether it is a midpoint, which isn't a vertex yet. */
   isGhost: boolean
-  /** The path, ring or point list. */
+  /** The index of the path, ring, or list of points. */
   segmentIndex: number
-  /** The vertex's place in it; for a ghost the one that it would take. */
+  /** The index of the vertex in that part. For a midpoint, the index that its new vertex would get. */
   pointIndex: number
 }
 
-/** One record for all events of a box: it changes with the next one. */
+/** All events of a box share one object, which changes with each event. */
 export interface BoxInfo {
   /** In the map's pixels. */
   transform: Matrix | null
@@ -58,7 +58,7 @@ export interface BoxInfo {
   angle: number
   scaleX: number
   scaleY: number
-  /** What stays where it is, in the map's pixels. */
+  /** The point that stays in place, in the map's pixels. */
   around: Pixel | null
 }
 
@@ -71,7 +71,7 @@ interface Edited {
   graphic: Graphic
 }
 interface Moved extends Edited {
-  /** `dx` and `dy` are pixels since the drag began. */
+  /** `dx` and `dy` are pixels since the start of the drag. */
   transform: Matrix
 }
 interface AtVertex extends Edited {
@@ -88,7 +88,7 @@ export interface EditEvents {
   'graphic-first-move': Edited
   'graphic-move': Moved
   'graphic-move-stop': Moved
-  /** It was pressed and lies where it lay. */
+  /** Fires when the user pressed the graphic, but didn't move it. */
   'graphic-click': Edited & { info: ClickInfo }
   'vertex-move-start': AtVertex
   'vertex-first-move': AtVertex
