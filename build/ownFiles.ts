@@ -100,7 +100,8 @@ export default function ownFiles(): Plugin {
   }
 
   /**
-   * Updates the former list, too. If users go back to an earlier version, it would otherwise treat all files as theirs.
+   * Also updates the list where earlier versions look for it. If users go back to one of them, it would otherwise treat
+   * all files as theirs.
    */
   function tellFormer(built: string[]): void {
     const files = Object.fromEntries(built.map((name) => [name, digestOf(readFileSync(inPlace(name)))]))

@@ -47,7 +47,7 @@ export default async function test() {
   const newest = newestNode().catch((error) => {
     // The command, and the first line from npm.
     console.error(`\nAll tests run on this version of Node only. ${error.message.split('\n', 2).join(': ')}`)
-    // On a developer's own machine, this isn't the project's fault.
+    // Fail only in CI. On a developer's own machine, a failed installation isn't the project's fault.
     if (process.env.CI) failed.push('the newest Node')
   })
 
@@ -86,7 +86,7 @@ export default async function test() {
   const shared = 'services on a database server'
   const server = await startDatabaseServer().catch((error) => {
     console.error(`\n${error.message}`)
-    // On a developer's own machine, this isn't the project's fault.
+    // Fail only in CI. On a developer's own machine, a broken database server isn't the project's fault.
     if (process.env.CI) failed.push(shared)
   })
   if (server) checkTests(shared, 'services', { DATABASE_URL: server.address })

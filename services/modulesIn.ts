@@ -24,7 +24,7 @@ async function load<T>(file: string): Promise<T | undefined> {
     const module: { default: T } = await import(/* @vite-ignore */ pathToFileURL(file).href)
     return module.default
   } catch (error) {
-    // Whoever has just added the table needs to know.
+    // Don't skip an unsuitable table: the user who has just added it needs to see the reason.
     if (error instanceof TableUnfit) throw error
     console.error(`${relative(here, file)} can't be loaded and was skipped:`, error)
   }

@@ -7,7 +7,7 @@ import { openServer } from './database/openDatabase'
 import { isPassword } from './portal/passwords'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 
-test.runIf(process.env.DATABASE_URL)('a shared database replaces passwords with hashes', async () => {
+test.runIf(process.env.DATABASE_URL)('passwords in a shared database are replaced with hashes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'settings-'))
   const own = await ownDatabase(process.env.DATABASE_URL!)
   const database = await openServer(own.address, [])

@@ -130,7 +130,7 @@ test("changing one controller's part of the pool doesn't affect the other contro
   expect(getConfigElementById('bar')).toMatchObject({ controlledWidgets: ['new'], controlledGroups: [] })
 })
 
-test('the only controller gets all added widgets, even while it is loading or if it had a list', () => {
+test('if there is only one controller, it gets all added widgets, even if it is still loading or already has a list', () => {
   const bar = trialWidget('bar')
   manager.appConfig!.widgetOnScreen.widgets!.push(bar)
   const loaded = vi.spyOn(manager.widgetManager, 'getControllerWidgets').mockReturnValue([])
@@ -142,7 +142,7 @@ test('the only controller gets all added widgets, even while it is loading or if
   loaded.mockReturnValue([{}] as never)
   send('widgetPoolChanged', change)
   expect(now()).toMatchObject({ controlledWidgets: ['a', 'new'] })
-  // The builder sends all of the pool.
+  // The builder sends the whole pool. Widgets that are already in it must not be added twice.
   Object.assign(bar, { controlledWidgets: ['a'] })
   loaded.mockReturnValue([])
   send('widgetPoolChanged', change)

@@ -289,7 +289,7 @@ export default class LayoutManager extends Control {
     return panel
   }
 
-  /** Runs the code that a deployment can add for after the start. */
+  /** Loads a module in which a deployment can add code to run after the start. */
   _doPostLoad(): void {
     loadModule('dynamic-modules/postload').catch((error) => console.error(error))
   }

@@ -232,7 +232,7 @@ export default class MapManager {
       const node = document.createElement('div')
       this.element.append(node)
       const control = new InfoWindow(infoWindow, node)
-      // This also hides it until there is a map.
+      // Starting the pop-up also hides it until there is a map.
       control.startup()
       options['infoWindow'] = control
     }
@@ -240,8 +240,8 @@ export default class MapManager {
   }
 
   /**
-   * Separates the zoom level of the URL, which is among the configured options by now, from the map's own. The URL's is
-   * for the first view, and the map's own is for the home view.
+   * Separates the zoom level and scale in the URL from the configured ones, which they have replaced in the options.
+   * The first view uses those from the URL, and the home view the configured ones.
    */
   private splitView({ zoom, scale }: MapOptions): Partial<CorvaneMapOptions> {
     const { urlParams, appConfig, appStateManager } = this

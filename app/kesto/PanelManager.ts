@@ -383,7 +383,7 @@ export default class PanelManager {
   }
 }
 
-/** Whether a panel is always on the screen, as groups there are. */
+/** Whether the panel shows a group that is always on the screen. */
 function isPlaced({ config }: BaseWidgetPanel): boolean {
   return !!config.isOnScreen && !!config.widgets
 }

@@ -147,7 +147,7 @@ test.each([
   expect(clauseOf({ ...given }, true)).toBe(hosted)
 })
 
-test('days, and ranges of days, end at the last second', () => {
+test('a day, or the last day of a range, ends at 23:59:59', () => {
   const utils = make()
   const at = (day: string) => utils.formatDate(new Date(day))
   const last = (day: string) => at(`${day} 23:59:59`)

@@ -50,7 +50,7 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
         ...legendsOnPage(),
       )
       if (!sheet.querySelector('.corvaneLegend')) sheet.append(legend?.draw() ?? '')
-      // At least the next printout will have a legend.
+      // It is too late for this printout, but the next one will have a legend.
       if (!legend) void makeLegend()
       document.body.append(sheet)
     }),
@@ -59,7 +59,7 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
   )
 }
 
-/** Legends in open panels. They are set up for this map. */
+/** Copies of the legends in open panels. They replace the default legend, because they are set up for this map. */
 function legendsOnPage(): Node[] {
   return [...document.querySelectorAll('.corvaneLegend')]
     .filter((legend) => legend.getClientRects().length)

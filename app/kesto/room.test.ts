@@ -135,9 +135,9 @@ test('tools move beside a foldable element in a corner, small or large, and noti
   const control = make('div')
   control.style.cssText = 'position: absolute; top: 0; right: 0; width: 26px; height: 26px'
   overview.append(control)
-  // This is done for everything that opens without a panel.
+  // All widgets that open without a panel are registered this way.
   taken.push(room.standFree(overview))
-  // The element had moved aside before it took the corner.
+  // Simulate that the element moved aside before it took the corner.
   overview.style.translate = '-40px 0px'
   const corner = room.takeCorner(control)
   const gap = () => control.getBoundingClientRect().left - zoom.getBoundingClientRect().right

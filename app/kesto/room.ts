@@ -72,8 +72,9 @@ const noWay: Way = { x: 0, y: 0 }
 const sides = ['top', 'right', 'bottom', 'left'] as const
 
 /**
- * Manages the room on the page. Anything that takes up room registers here, and gives it back with the handle. The map
- * ends above what is below it, shows places beside what covers it, and keeps its tools clear of that, too.
+ * Keeps elements on the page out of each other's way. An element registers here, and removing its handle frees its
+ * room. The map ends above elements below it. If an element covers the map, locations that the map moves to are shown
+ * beside it, and the map's tools keep clear of it.
  */
 class Room {
   #places: Partial<Places> = {}
@@ -114,9 +115,9 @@ class Room {
   /** Registers an element that covers the map while it is visible. */
   lieOver(node: HTMLElement, kind: Kind = 'opened'): Handle {
     this.#over.set(node, kind)
-    // Like tools, elements that are always there make room for others.
+    // "placed" elements don't get this class, because they make room for others, like tools.
     node.classList.toggle('kesto-over-map', kind !== 'placed')
-    // This also notices when the element is shown, hidden, or removed.
+    // The observer also reports when the element is shown, hidden, or removed.
     this.#sizes.observe(node)
     return {
       remove: () => {
@@ -160,7 +161,7 @@ class Room {
     const keepClear = (side: keyof Cover, size: number) => style.setProperty(`--clear-${side}`, `${size}px`)
     for (const side of sides) keepClear(side, 0)
     this.#putBack()
-    // If the layout already has its tools beside such a panel, they stay there.
+    // Some layouts already place their tools beside the elements that cover the map. Those tools don't move.
     const free = this.#freeBesideTools(map)
     for (const side of sides)
       if (free[side] < all[side]) keepClear(side, Math.max(0, all[side] - usual[side]))
@@ -230,7 +231,7 @@ class Room {
    * Arranges all movable elements, starting with the one opened last. Those that aren't arranged yet aren't in its way.
    */
   arrange(): void {
-    // An element that has a corner now may have moved aside before.
+    // Reset all elements first: one that has taken a corner since may still be moved aside.
     for (const node of this.#movable) {
       node.style.translate = ''
       node.classList.remove('kesto-without-room')
@@ -253,9 +254,7 @@ class Room {
     this.#raiseNotices()
   }
 
-  /**
-   * Places the map's notices above the tools at its lower edge. On phones, they also stay beside the tools above those.
-   */
+  /** Places the map's notices above the tools at its lower edge. On phones, they also avoid narrow tools higher up. */
   #raiseNotices(): void {
     const map = this.#map
     if (!map || map.destroyed) return
@@ -285,7 +284,7 @@ class Room {
     tell('right', ...beside.filter((tool) => !isLeft(tool)).map((tool) => right - tool.left))
   }
 
-  /** Moves tools out from under widgets that cover the map without a panel, because those keep their corner. */
+  /** Moves tools out from under widgets that cover the map without a panel. Those widgets keep their corner. */
   #leaveCorner(): void {
     this.#putBack()
     const map = this.#map?.root
@@ -303,7 +302,7 @@ class Room {
     )
     const boxes = new Map(tools.map((tool) => [tool, endOf(tool)]))
     const group = tools.filter((tool) => corners.some((corner) => gapBetween(boxes.get(tool)!, corner) < 0))
-    // Tools close to them move along, so that they stay in order.
+    // Neighboring tools move along, so that all stay in order.
     for (const one of group)
       for (const other of tools)
         if (!group.includes(other) && gapBetween(boxes.get(one)!, boxes.get(other)!) <= near)
@@ -322,7 +321,8 @@ class Room {
   }
 
   #moveAside(node: HTMLElement, boxes: DOMRect[]): void {
-    // Others make room for elements that cover the map, and widgets below the map aren't in the way.
+    // Don't move elements that cover the map, because others make room for them, or widgets outside the map, because
+    // they aren't in the way.
     const isBeside = node.matches('.kesto-widget') && !node.closest(`#${kestoConfig.mapId}`)
     if (this.#over.has(node) || isBeside || !node.offsetWidth) return
     const within = document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect()
@@ -331,7 +331,7 @@ class Room {
     const others = [...boxes, ...outsidePassed(own, within)]
     const way = wayToFree(reachOf(node), others, within, last) ?? wayToFree(own, others, within, last)
     this.#ways.set(node, way ?? noWay)
-    // In this case, widgets that only show information are hidden.
+    // Style sheets hide widgets with this class if they only show information.
     node.classList.toggle('kesto-without-room', !way)
     if (way?.x || way?.y) node.style.translate = `${way.x}px ${way.y}px`
   }

@@ -98,7 +98,7 @@ const symbolUtils = {
 
 export default symbolUtils
 
-/** Creates a small drawing of a symbol. Returns null if it can't be drawn, or for a picture without a usable URL. */
+/** Creates a small drawing of a symbol. Returns null if that fails, or for a picture marker without a usable URL. */
 function createSymbolNode(symbol: MapSymbol, size?: PreviewSize | null): HTMLElement | null {
   const { isPictureMarkerSymbol } = symbolUtils
   if (!size && isPictureMarkerSymbol(symbol) && !hasPicture(symbol)) return null

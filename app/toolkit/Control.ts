@@ -199,7 +199,7 @@ export default class Control<Events extends object = Record<string, any>> extend
     })
   }
 
-  /** Cancels what is loading into a place, without a message. */
+  /** Cancels a request that `load` has sent for `place`, and removes its loading or error message. */
   protected stopLoading(place: HTMLElement = this.containerNode): void {
     this.#loadings.get(place)?.end()
     this.#loadings.delete(place)

@@ -17,6 +17,7 @@ export default function findTranslation(locale: string, names: readonly string[]
   if (known.length < 2) return known[0]?.name
   const { script, region } = wanted!.found.maximize()
   const near = known.filter(({ found }) => found.maximize().script === script)
-  // The last ones are those of Portugal and Taiwan, which most other regions are closer to.
+  // If no region matches, use the last translation in the list: most other regions are closer to Portugal than to
+  // Brazil, and to Taiwan than to Hong Kong.
   return (near.find(({ found }) => found.maximize().region === region) ?? near.at(-1) ?? known[0])?.name
 }

@@ -18,7 +18,7 @@ it('asks its owner before closing, however the user closes it, and returns the f
   expect([frontOfPage(), dialog.contains(document.activeElement)]).toEqual([dialog, true])
 
   await userEvent.keyboard('{Escape}')
-  // The back gesture of phones, which browsers don't let a page block twice, and a canceled file chooser.
+  // Simulates a phone's back gesture, which closes the dialog at the second attempt, and a canceled file chooser.
   dialog.dispatchEvent(new Event('cancel', { cancelable: true }))
   dialog.close()
   field.dispatchEvent(new Event('cancel', { bubbles: true }))

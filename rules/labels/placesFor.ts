@@ -14,7 +14,7 @@ export interface Size {
 
 /** The size of a screen or a sheet, in its own pixels. */
 export interface Ground extends Size {
-  /** How many of its pixels correspond to one of a standard screen. */
+  /** The number of pixels that are as wide as one pixel of a standard screen. */
   fineness: number
 }
 

@@ -45,7 +45,7 @@ async function take(page, frame) {
   await ((await legend.count()) ? legend : tools).first().click()
   await page.mouse.move(0, 0)
   await page.waitForTimeout(1500)
-  // Close the box, because an open one looks the same in every layout.
+  // Close the box of the Box theme, because an open one looks the same in every layout.
   const fold = frame.locator('.boxToggle')
   if (await fold.count()) await fold.click()
   await page.waitForTimeout(1000)

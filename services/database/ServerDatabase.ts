@@ -109,7 +109,8 @@ export default class ServerDatabase implements Database {
   /** Eight processes with ten connections each stay below the limit of 100 that servers usually have. */
   constructor(url: string, connections = 10) {
     this.#queue = new Queue(connections)
-    // One more is for requests if all others are busy for long, and one holds the lock at startup and stops statements.
+    // The queue has one extra place, which needs its own connection. Another connection holds the lock at startup, and
+    // stops statements later.
     this.#most = connections + 2
     this.#pool = new pg.Pool({
       connectionString: url,

@@ -68,7 +68,8 @@ class Sides {
     let farthest = 0
     for (let index = from; index < to; index++)
       for (const end of all[index]) farthest = Math.max(farthest, squareBetween(this.middle, end))
-    // Only a circle smaller than half the globe contains the sides between its points. Without sides, nothing is near.
+    // Only a circle smaller than half the globe is sure to contain the sides between its points. Otherwise, use the
+    // whole globe. Without sides, nothing is near.
     this.radius = from === to ? -Infinity : farthest < 1.99 ? angleOf(farthest) : Math.PI
   }
 

@@ -66,7 +66,7 @@ async function readWorlds(
             fields,
             weight: weightField(renderer!),
             time,
-            // This is the size on the screen, because maps aren't fuller in print, where pixels are finer.
+            // The size of a screen pixel, even for prints with finer pixels: they don't show more features.
             pixel: (Math.max(1, view.dpi / 96) * (view.box[2] - view.box[0])) / view.width,
             // Heat maps count all points, and where small markers can be on top of large ones, both are visible.
             isWhole: renderer!.type === 'heatmap' || chosen.isInOrder,

@@ -20,7 +20,7 @@ export default function along(ride: Ride, time: number) {
   const seconds = time / 1000 + ahead
   const stops = Math.floor(seconds / (drive + rest))
   const part = Math.min(1, (seconds % (drive + rest)) / drive)
-  // It accelerates, and brakes before the next stop.
+  // The vehicle accelerates after each stop, and brakes before the next one.
   const way = (stops + stopsAhead + part * part * (3 - 2 * part)) * leg
   const speed = (6 * part * (1 - part) * leg) / drive
   const { east, north, heading } = pointAlong(corners, way % lengthOf(corners))

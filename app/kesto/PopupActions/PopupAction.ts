@@ -36,7 +36,7 @@ export default class PopupAction extends Evented<{
   readonly buttonInfo: ButtonInfo
   popup?: InfoWindowBase
   popupMobile?: PopupUnion['mobile']
-  /** The buttons. Their labels in the two pop-ups follow below. */
+  /** The buttons in the two pop-ups. The next two fields contain their labels. */
   buttonDomNodes: HTMLElement[] = []
   popupButtonNode: HTMLElement
   popupMobileButtonNode: HTMLElement

@@ -12,7 +12,7 @@ export interface Facts<Systems> {
   isProjected(systems: Systems, index: number): boolean
   /** The index of a projected system's geographic system, or -1 if it isn't in the table. */
   geographicIndex(systems: Systems, index: number): number
-  /** Identifies the geographic system that it is, or is based on. */
+  /** The name or well-known text of a projected system's geographic system. For a geographic system, its own. */
   base(systems: Systems, index: number): string | undefined
 }
 

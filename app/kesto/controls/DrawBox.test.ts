@@ -44,7 +44,7 @@ test('offers the tools for the given types of geometry, or exactly the listed to
   expect(make({ showClear: 'true' as unknown as boolean }).btnClear.hidden).toBe(true)
 })
 
-test('with two draw boxes on a map, the tool selected last draws, and then the other one gets the clicks back', async () => {
+test('on a map with two draw boxes, the tool selected last gets the clicks, and then the first tool gets them back', async () => {
   const [first, second] = [make(), make()]
   await userEvent.click(item(first, 'POLYGON'))
   await userEvent.click(item(second, 'POINT'))

@@ -72,7 +72,7 @@ export default class SingleFilter extends _SingleFilter {
     return sentenceOf(named(part), this.fields)
   }
 
-  /** A question also needs a hint: whoever runs the analysis sees only those two. */
+  /** Also requires a hint for a question, because users who run the analysis see only the question and the hint. */
   override toJson(): FilterPart | null {
     const part = super.toJson()
     return part && this.hintTB.reportValidity() ? part : null

@@ -57,7 +57,7 @@ it.each(['cross', 'x'] as const)('draws the marker "%s" in the selected color', 
   expect(seen()).toBe('#ff0000')
 })
 
-it('a selected item changes the shape but not the color, and "resize" fires if an image has no color settings', async () => {
+it('selecting another marker changes the shape but not the color, and "resize" fires if an image has no color settings', async () => {
   const { chooser, events, changes } = show({ type: 'marker' })
   await item('Diamond').click()
   expect(changes.at(-1)).toMatchObject({ style: 'diamond', size: 24, color: { b: 128, a: 0.5 } })
@@ -90,7 +90,7 @@ it('requests each set of symbols once, and still shows the others if one fails',
   vi.restoreAllMocks()
 })
 
-it('edits lines and areas, and an item replaces all settings', async () => {
+it('edits lines and areas, and selecting a symbol from the table replaces all settings', async () => {
   const { chooser, events } = show({ type: 'line' })
   expect(chooser.getSymbol()!.toJson()).toMatchObject({ width: 3, color: [79, 129, 189, 255] })
   await item('Red dashes').click()

@@ -163,7 +163,7 @@ export default class CropImage extends Control<{ ready: object }> {
     let { clientX, clientY } = event
     this.drag(this.viewerBox, event, (at) => {
       this._resetImagePosition(at.clientX - clientX, at.clientY - clientY)
-      // Also update this beyond an edge, so that the image follows as soon as the pointer turns back.
+      // Update this even if the image has reached an edge, so that it follows as soon as the pointer turns back.
       ;({ clientX, clientY } = at)
     })
   }

@@ -4,7 +4,7 @@ import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/layerSource.css'
 
-/** What the user selected, in any of the ways. */
+/** What the user selected from the map, from a portal, or by URL. */
 export interface SourceItem {
   name: string
   url?: string

@@ -29,7 +29,7 @@ test('the first versions rename panels and add missing widgets', () => {
   expect(urisOf(result)).toEqual(['Splash', 'TimeSlider', 'Swipe'])
 })
 
-test('1.3 makes the swipe tool closeable in the first empty slot, and removes hidden ones', () => {
+test('1.3 moves the swipe tool to the first empty slot, and removes it if it is hidden or there is no slot', () => {
   const shown = upgrade('1.2', '1.3', config([widget('Geocoder'), slot(50), widget('Swipe'), slot(100)]))
   expect(urisOf(shown)).toEqual(['Search', 'Swipe', '-', 'ZoomSlider'])
   expect(shown.widgetOnScreen.widgets![1]).toMatchObject({ closeable: true, position: { left: 50 } })

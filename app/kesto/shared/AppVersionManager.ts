@@ -137,7 +137,8 @@ function replaceGeocoder(list: WidgetElement[]): void {
 }
 
 /**
- * Turns the swipe tool and time slider into icons. Swipe moves to the first empty slot, and hidden ones are removed.
+ * Turns the swipe tool and time slider into icons, or removes them if they are hidden. The swipe tool moves to the
+ * first empty slot, and is also removed if there is none.
  */
 function makeCloseable(list: WidgetElement[]): void {
   for (let i = list.length - 1; i >= 0; i--) {

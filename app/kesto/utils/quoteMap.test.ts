@@ -24,7 +24,7 @@ test.each([
   expect(page.innerHTML).toBe(expected)
 })
 
-test('a short description continues the line of text', () => {
+test('a description without paragraphs is inserted into the line of text', () => {
   const page = make('template', '', { innerHTML: '<p>By ${map.description}, 2026</p>' })
   quoteMap(page.content, { description: 'the <b>city</b>' })
   expect(page.innerHTML).toBe('<p>By <span class="toolkit-markup">the <b>city</b></span>, 2026</p>')

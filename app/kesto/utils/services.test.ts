@@ -92,7 +92,7 @@ test('a search for item types excludes similar types', () => {
   expect(query).not.toContain('-type:"WMS"')
 })
 
-test('a style sheet is loaded once for each ID, before another one, and a missing one is reported', async () => {
+test('a style sheet is added once for each ID, before the given element, and a missing file causes an error', async () => {
   document.head.append(Object.assign(document.createElement('style'), { id: 'next' }))
   const file = `data:text/css,${encodeURIComponent('#kesto-layout-manager { color: rgb(1, 2, 3) }')}`
   // The first one is removed before it has loaded.

@@ -19,7 +19,7 @@ export const colors = {
 }
 
 export const fontSize = 12
-/** By default, the drawing library derives it from a character that many fonts lack. */
+/** By default, the drawing library measures a character that many fonts lack. */
 export const lineHeight = 15
 
 export function sharedOptions({ fontFamily }: Room): EngineOptions {

@@ -64,7 +64,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
     return symbol
   }
 
-  /** An item replaces all settings. */
+  /** Selecting a symbol from the table replaces all settings. */
   _onFillSymIconItemClick(symbol: SimpleFillSymbol): void {
     this.show(symbol)
     this.onSettingChange()

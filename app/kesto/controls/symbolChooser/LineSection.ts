@@ -71,7 +71,7 @@ export default class LineSection extends Section<SimpleLineSymbol> {
     return symbol
   }
 
-  /** An item replaces all settings. */
+  /** Selecting a symbol from the table replaces all settings. */
   _onLineSymIconItemClick(symbol: SimpleLineSymbol): void {
     this.show(symbol)
     this.onSettingChange()

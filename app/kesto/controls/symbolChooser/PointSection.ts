@@ -120,7 +120,7 @@ export default class PointSection extends Section<PointSymbol> {
     )
   }
 
-  /** An item replaces the shape or the image, but not the size and the colors. */
+  /** Selecting a symbol from the table replaces the shape or the image, but not the size and the colors. */
   _onPointSymIconItemClick(symbol: PointSymbol): void {
     const wasHidden = this.pointColorTr.hidden
     this.symbol = symbol

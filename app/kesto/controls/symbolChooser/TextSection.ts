@@ -36,7 +36,8 @@ export default class TextSection extends Section<TextSymbol> {
     this.textColor = this.own(new ColorPicker({ label: texts['color'] }, this.attached('textColor')))
     const { textInput, textSize, textBold, textItalic, textUnderline } = this
     this.watch(textInput, textSize, textBold, textItalic, textUnderline, this.textColor)
-    // A click selects the whole default text, so that typing replaces it. A second click doesn't place the cursor.
+    // A click selects the whole default text, so that typing replaces it. Further clicks select it again, and don't
+    // place the cursor.
     const isUnwritten = () => textInput.value === texts['defaultText']
     this.listen(textInput, 'mouseup', (event) => isUnwritten() && event.preventDefault())
     this.listen(textInput, 'click', () => isUnwritten() && textInput.select())
