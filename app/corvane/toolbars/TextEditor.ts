@@ -45,7 +45,7 @@ export default class TextEditor {
     const symbol = graphic.symbol as TextSymbol
     const isEmpty = !symbol.text
     if (isEmpty) {
-      // The size of the text box depends on the drawn text, so there has to be one.
+      // The size of the text box depends on the drawn text, so draw a sample if there is none.
       symbol.setText('Tempt text')
       graphic.setSymbol(symbol)
     }
@@ -98,9 +98,7 @@ export default class TextEditor {
   }
 }
 
-/**
- * Puts the box over the text, with its font and width. Beyond the map's edge, the browser would scroll to the cursor.
- */
+/** Puts the box over the text, with its font and width. Keeps it on the map, so that the browser doesn't scroll. */
 function styleOf(graphic: Graphic, { font }: TextSymbol, map: CorvaneMap): Partial<CSSStyleDeclaration> {
   const { family, size, style, variant, weight } = font
   const look = {

@@ -20,7 +20,9 @@ interface Drag {
   /** The start of the handle, and the opposite point, which stays in place. */
   from: Pixel
   fixed: Pixel
-  /** How far the copy of the world in which the user drags is to the right of the graphic's own. */
+  /**
+   * The distance from the graphic's own copy of the world to the one in which the user drags. Positive to the right.
+   */
   shift: number
   /** The pointer's movement so far. */
   dx: number

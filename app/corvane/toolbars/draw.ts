@@ -162,7 +162,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.onDeactivate(type)
   }
 
-  /** Whether clicks on the map draw. While another tool has the clicks, the unfinished drawing waits. */
+  /** Whether the tool has the map's clicks. While another tool has them, the unfinished drawing waits. */
   get isAtWork(): boolean {
     return !!this.#clicks?.areMine
   }
@@ -285,7 +285,7 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.#tellNext()
   }
 
-  /** Allows a difference of one pixel, because the map may have been coming to rest. */
+  /** Whether a point is the last vertex again, within a pixel, because the map may have been coming to rest. */
   #isLast({ x, y }: Point): boolean {
     const last = this._points.at(-1)
     return !!last && Math.hypot(x - last.x, y - last.y) < this.map.getResolution()

@@ -170,7 +170,7 @@ it("a dragged graphic gets its new geometry on release, and a click doesn't move
   const large = await edit(MOVE, area(around))
   await large.mouse.drag([150, 150], [190, 150])
   expect(large.log).toEqual(['activate'])
-  // With a gap in it, it can: the gap's sides are visible, though none of its corners are.
+  // A polygon with a gap can be dragged: the gap's sides are visible, though none of its corners are.
   const gap: Pixel[] = [
     [250, -40],
     [250, 340],

@@ -11,7 +11,7 @@ import { userAt } from './whoIsHere'
 export interface Work {
   /** What failed, and why. */
   text: string
-  /** The user hadn't finished it, so only the user can send it. */
+  /** The user hadn't finished it, so it is only sent if the user asks. */
   isDraft?: boolean
   /** `isAsked` is true if the user has read the text and clicked "Try again", and false if the network is back. */
   tryAgain(isAsked: boolean): void

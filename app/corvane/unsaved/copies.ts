@@ -8,7 +8,7 @@ interface Copy {
   time: number
 }
 
-/** The key for the time of the latest copy in local storage. */
+/** The key in local storage for the time of the latest copy. */
 const timeKey = `last ${prefix}`
 let last: Promise<unknown> = Promise.resolve()
 

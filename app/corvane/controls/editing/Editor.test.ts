@@ -497,7 +497,7 @@ async function editElsewhere({ url }: FeatureLayer, edits: Record<string, unknow
   await request({ url: `${url}/applyEdits`, method: 'POST', content })
 }
 
-it('skips a single step that a colleague has made impossible to undo, and restores nothing twice', async () => {
+it('undo drops only the step that a colleague has made impossible, and restores nothing twice', async () => {
   const { layer, stored } = await open(projects, {
     toolbarVisible: true,
     toolbarOptions: { cutVisible: true },

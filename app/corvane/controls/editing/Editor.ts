@@ -495,7 +495,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return shapeTool(tool)
   }
 
-  /** Asks for the values of a new feature before it is saved, which happens when the window closes. */
+  /** Asks for the values of a new feature. It is saved when the window closes. */
   _showUnsaved(feature: Graphic, layer: FeatureLayer): void {
     this._createAttributeInspector(true)
     this.#window.show(feature, layer, representativePoint(feature.geometry))

@@ -150,7 +150,7 @@ it('skips layers that fail to load, and shows a message if there is nothing to o
   expect(picker!.domNode.textContent!.trim()).toBe('Nothing')
 })
 
-it.each([true, false])('shows the symbols of the map service; legend loads: %s', async (isAnswered) => {
+it.each([true, false])("uses the map service's symbols if its legend loads: %s", async (isAnswered) => {
   const { fetch } = window
   const asked = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
     const isRefused = /\/legend/.test(String(request[0])) && !isAnswered

@@ -58,7 +58,7 @@ it('class breaks are listed from the highest down, and unique values with the sa
   expect(textsOf({ type: 'uniqueValue', field1: 'POP', uniqueValueInfos })).toEqual(['A', '3'])
 })
 
-it('the only symbol is labeled with the field of its only ramp', () => {
+it("a single symbol with a single ramp is labeled with the ramp's field", () => {
   const simple = { type: 'simple', symbol: marker, label: 'Towns' }
   const ramp = '> 10075' + '50' + '25< 0'
   expect(textsOf({ ...simple, visualVariables: [colorInfo] })).toEqual(['Population', ramp])

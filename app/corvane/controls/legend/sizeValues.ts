@@ -4,7 +4,9 @@ import { sizeRangeAt, type VisualVariable } from '../../renderers/visualVariable
 
 type SizeOf = (value: number) => number
 
-/** The maximum change of a symbol's size due to rounding, in percent of the step from the previous symbol. */
+/**
+ * The maximum change of a symbol's size due to rounding, in percent of its difference from the previous symbol's size.
+ */
 const tolerance = 20
 const count = 5
 

@@ -4,7 +4,7 @@ import Polyline from '../../geometry/Polyline'
 import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
 import DrawnTool from './DrawnTool'
 
-/** Measures the area between the clicked places. */
+/** Measures the area of a polygon through the clicked points. */
 export default class AreaTool extends DrawnTool {
   protected readonly least = 3
   protected readonly pin = null

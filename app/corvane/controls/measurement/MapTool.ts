@@ -55,7 +55,10 @@ export default abstract class MapTool {
     this.#clicks.remove()
   }
 
-  /** Cancels pending requests. Responses to the next one are valid until the returned signal is aborted. */
+  /**
+   * Makes the tool ignore responses to pending requests. The response to the next request is valid until the returned
+   * signal is aborted.
+   */
   protected forget(): AbortSignal {
     this.#asked.abort()
     this.#asked = new AbortController()

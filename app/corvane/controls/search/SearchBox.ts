@@ -101,7 +101,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.listen(this.suggestionsNode, 'click', ({ target }) =>
       this.#pick((target as Element).closest<HTMLElement>('[role=option]')),
     )
-    // Keep the focus in the text box: without it, the menu would close.
+    // Keep the focus in the text box, which handles the keys for the menu.
     this.listen(this.suggestionsNode, 'mousedown', (event) => event.preventDefault())
     this.listen(this.sourcesBtnNode, 'click', () => this.#toggleSources())
     this.listen(this.sourcesBtnNode, 'keydown', (event) => this.#sourcesKey(event))

@@ -16,7 +16,7 @@ export function stopsByInterval(start: Date, end: Date, count: number, unit: str
   if (!(step > 0)) return []
   const every = count * Math.ceil((end.getTime() - start.getTime()) / step / most || 1)
   const stops = [start]
-  // Calculate each date from the start, so that the last day of a month leads to the last day of others.
+  // Calculate each date from the start, so that January 31 is followed by February 28 and March 31.
   while (stops.at(-1)! < end) stops.push(addUnits(start, every * stops.length, unit)!)
   return stops
 }

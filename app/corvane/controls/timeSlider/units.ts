@@ -18,8 +18,8 @@ const calendar: Record<string, number> = { Months: 1, Years: 12, Decades: 120, C
 const nameOf = (unit: string) => unit.replace(/^corvaneTimeUnits/, '')
 
 /**
- * The date that many units later, or null if the unit is unknown. From midnight in the user's time zone, days and
- * longer units lead to midnight again, even if the clocks change. Everything else is calculated in UTC.
+ * The date `count` units later, or null if the unit is unknown. From midnight in the user's time zone, days and longer
+ * units lead to midnight again, even if the clocks change. Everything else is calculated in UTC.
  */
 export function addUnits(date: Date, count: number, unit: string): Date | null {
   const name = nameOf(unit)
@@ -31,7 +31,10 @@ export function addUnits(date: Date, count: number, unit: string): Date | null {
   )
 }
 
-/** The start of the unit that contains the date. Weeks, decades, and centuries keep the time of day. */
+/**
+ * The start of the unit that contains the date. Weeks keep the time of day, decades and centuries also the month and
+ * day, and years the whole date.
+ */
 export function startOfUnit(date: Date, unit: string): Date {
   const name = nameOf(unit)
   return inCalendarOf(date, name, (from) => {

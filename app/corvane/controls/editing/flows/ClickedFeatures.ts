@@ -10,7 +10,9 @@ import { layerOf } from './Reshaping'
 /** The minimum tolerance for touch, in pixels. */
 const fingerReach = 14
 
-/** Selects the features at a click. If another click follows before that has finished, only the later one counts. */
+/**
+ * Selects the features at a click. If the user clicks again before the response arrives, only the later click counts.
+ */
 export default class ClickedFeatures {
   constructor(
     private settings: EditorSettings,

@@ -91,7 +91,7 @@ export default class NewFeatures {
     isBetween: boolean,
   ): Promise<void> {
     const { map } = this.settings
-    // If the user has zoomed since, and the layer isn't visible any more, they wouldn't see the new feature.
+    // If the user has zoomed and the layer isn't visible anymore, they wouldn't see the new feature.
     if (layer.getMap() && !layer._isMapAtVisibleScale) {
       const reason = jsapi.widgets.templatePicker.outOfScale
       const text = substitute({ layer: layer.name, reason }, texts.NLS_notAdded)

@@ -77,7 +77,7 @@ export default class Reshaping {
   #toolsFor(feature: Graphic, layer: FeatureLayer | null): number {
     // Points and multipoints can't be scaled.
     const resizes = !/point$/i.test(layer?.geometryType ?? '') && (isNote(layer) || this.#resizesNext)
-    // Services don't store text symbols. Their texts are values of the features.
+    // Services don't store text symbols: the text comes from the feature's values.
     const isText = !resizes && !layer?.url && !!textSymbolOf(feature)
     this.#resizesNext = !resizes && !isText
     if (resizes) return Edit.MOVE | Edit.ROTATE | Edit.SCALE

@@ -17,7 +17,7 @@ export default class Change {
     this.#after = copyOf(after)
   }
 
-  /** What to send to undo or redo the change, and what that replaces. */
+  /** The values and shape to send for an undo or redo (`after`), and those that they replace (`before`). */
   turnTo(isDone: boolean, objectIdField: string): Expectation & { after: Graphic } {
     const [from, to] = isDone ? [this.#before, this.#after] : [this.#after, this.#before]
     const names = Object.keys({ ...from.attributes, ...to.attributes }).filter(

@@ -36,9 +36,7 @@ export interface FeatureOperationOptions extends OperationOptions {
 export default abstract class FeatureOperation extends OperationBase {
   override type = 'edit'
   readonly step: object
-  /**
-   * Whether undo and redo can't work any more: someone has deleted a changed feature, or its old state isn't allowed.
-   */
+  /** Whether undo and redo are impossible by now: a changed feature was deleted, or its old state isn't allowed. */
   isLost = false
   /** Settles when the last undo or redo has been saved or has failed. */
   outcome: Promise<void> = Promise.resolve()

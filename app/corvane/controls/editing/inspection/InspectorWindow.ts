@@ -72,8 +72,8 @@ export default class InspectorWindow {
   }
 
   /**
-   * Creates a new inspector, unless the caller has provided one. If features can only be added, each inspector lets the
-   * user fill in just one.
+   * Creates a new inspector, unless the caller has provided one. In a layer where users can only add features, each
+   * inspector lets them fill in only one.
    */
   fill(connect: (inspector: AttributeInspector) => Handle): void {
     const { layerInfos, datePackage, attributeInspector } = this.options
@@ -118,12 +118,12 @@ export default class InspectorWindow {
     if (name) name.style.display = isOne ? 'none' : 'block'
   }
 
-  /** Without a place, the window stays where it is. */
+  /** Without `place`, the window stays where it is. */
   show(feature: Graphic, layer: FeatureLayer | null, place?: Point | null): void {
     const { inspector } = this
     if (inspector._currentFeature !== feature) inspector.showFeature(feature, layer)
     const { _selection: all, _numFeatures: total } = inspector
-    // Page numbers start at the clicked feature, and continue with the first one after the last.
+    // Page numbers start at the clicked feature, and wrap around after the last one.
     const start = Math.max(0, all.indexOf(this.#first!))
     const index = ((all.indexOf(feature) - start + total) % total) + 1
     const title = total > 1 ? substitute({ index, total }, jsapi.widgets.popup.NLS_pagingInfo) : layer?.name

@@ -102,7 +102,7 @@ export default class EditSaver {
     return ready.flatMap(({ edit }, index) => (isSaved[index] ? edit : []))
   }
 
-  /** Reports failed edits on the map if the form doesn't show them any more. */
+  /** Reports failed edits on the map if the form no longer shows them. */
   tellLeft(): void {
     for (const entry of [...unsaved])
       if (entry.owner === this && entry.failure && !entry.isTold && !this.#isShown(entry.edit)) {

@@ -22,6 +22,6 @@ export default interface LayerEdit {
   sent?: (results: Promise<EditResults>) => void
   /** Called once, possibly much later. `isSaved` is false if the edit was given up, or if its user has signed out. */
   ended?: (isSaved: boolean) => void
-  /** Lets the user correct a new feature in its form. Returns false if that isn't available any more. */
+  /** Lets the user correct a new feature in its form. Returns false if that is no longer possible. */
   putRight?: () => boolean
 }

@@ -26,7 +26,7 @@ export default class PendingChange {
   /** Only what is new, so that it doesn't overwrite other changes that someone makes in the meantime. */
   after: Graphic
   before: Graphic | null
-  /** What someone else has stored in the meantime, after the user was told about it. */
+  /** What someone else has stored in the meantime. The user has been told about it. */
   others: Graphic | null = null
   /** Whether the service hasn't responded yet. */
   isOnWay = true
@@ -120,7 +120,7 @@ export default class PendingChange {
     return !this.isEmpty
   }
 
-  /** Whether another change in the same layer is to the same feature. */
+  /** Whether another change in the same layer applies to the same feature. */
   #isOfSame({ feature }: PendingChange): boolean {
     const { objectIdField } = this.layer
     return feature.attributes[objectIdField] === this.feature.attributes[objectIdField]

@@ -187,7 +187,7 @@ export default class PendingEdit {
     }
   }
 
-  /** Throws a question to the user if someone else has changed what would be overwritten or deleted. */
+  /** Throws an error that asks the user what to do if someone else has changed what would be overwritten or deleted. */
   #ask(changes: PendingChange[], stored: Map<unknown, Graphic>): void {
     const { layer, deletes } = this
     const expectations = [
@@ -222,7 +222,7 @@ export default class PendingEdit {
 
   /**
    * Drops whatever a later edit overwrites or deletes. Cuts and merges can't be saved in part, so they are dropped
-   * completely if the later edit changes any of their features.
+   * completely if the later edit conflicts with them.
    */
   giveWayTo(later: PendingEdit, isNew: boolean): void {
     if (later.layer !== this.layer) return

@@ -2,7 +2,7 @@ import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type MapServiceLayer from '../../../layers/OrluneDynamicMapServiceLayer'
 
-/** Draws features that a layer doesn't show any more, until they are in the map service's next image. */
+/** Draws features that a layer no longer shows, until the map service's next image includes them. */
 export default function standIns(features: Graphic[], layer: FeatureLayer, service: MapServiceLayer): void {
   const graphics = layer.getMap()?.graphics
   if (!graphics || service.suspended) return

@@ -66,7 +66,7 @@ export default class ServicePictures {
 
   async #ask(layer: FeatureLayer, answer: Promise<unknown>): Promise<void> {
     this.#loading.add(layer)
-    // After a failure the layer keeps its own symbols.
+    // After a failure, the layer keeps its own symbols.
     const ended = answer.catch(() => {})
     await withTimeout(patience, ended).catch(() => {})
     this.#loading.delete(layer)
