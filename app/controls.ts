@@ -96,7 +96,7 @@ function navigation(names: string[]): HTMLElement {
   return nav
 }
 
-/** The same page in the width of a phone. */
+/** Shows this page again, at the width of a phone. */
 function phone(): HTMLElement {
   query.delete('phone')
   const frame = document.createElement('iframe')

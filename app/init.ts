@@ -22,7 +22,7 @@ export default async function start(): Promise<void> {
     tellStartFailure()
     return
   }
-  // A page with other elements sets their IDs beforehand. The framework adds the rest.
+  // The default IDs of the page's elements. A page with other elements sets theirs in `kestoConfig` beforehand.
   const elements = {
     loadingId: 'main-loading',
     mainPageId: 'main-page',

@@ -258,7 +258,7 @@ test('an application that is saved in the portal stays open, even after a reload
     .toEqual([`appid=${id}`])
   expect(await page.isVisible('#sign-in')).toBe(false)
 
-  // If another window has saved something there in the meantime, the user is asked before it is overwritten.
+  // If another window has changed the item in the meantime, the user is asked before it is overwritten.
   const token = await tokenOf(username, password)
   const item = `${inject('services')}/portal/sharing/rest/content`
   const text = JSON.stringify({ ...config, title: 'Of another window' })

@@ -142,7 +142,7 @@ test('edits that wait for a connection are saved under the name of the user who 
     ])
   const notices = (page: Page) => page.locator('.corvaneMapNotices')
   const signOut = "const { default: id } = await import('corvane/IdentityManager'); id.destroyCredentials()"
-  // Signing out once loads what the page needs to do it offline.
+  // Sign out once now. This loads what the page needs to sign out later without a connection.
   await inPage(first, signOut)
   await signIn(first)
   await begin(first, spot)

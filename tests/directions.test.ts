@@ -68,7 +68,7 @@ test("clicks on the map add stops while the widget is shown, and open pop-ups wh
     [() => press('Directions'), true],
     [() => inPage(page, '_manager.minimizeWidget(_widget)'), false],
     [() => inPage(page, '_manager.normalizeWidget(_widget)'), true],
-    // If the user turns this off, it stays off.
+    // If the user turns off adding stops by clicking the map, it stays off.
     [() => press('Add stops by clicking the map'), false],
     [close, false],
     [() => press('Directions'), false],

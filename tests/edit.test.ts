@@ -323,7 +323,7 @@ test('on a phone, a feature can be selected, gets a photo, and is still there af
   await page.locator('.closeButton').tap()
   await description.waitFor({ state: 'hidden' })
 
-  // The tap doesn't have to hit it exactly.
+  // A tap close to the feature selects it, too.
   await tap(12)
   await description.waitFor()
   const buffer = readFileSync(new URL('../app/widgets/Edit/images/icon.png', import.meta.url))

@@ -157,7 +157,7 @@ test("the map moves to the user's location, or says that it couldn't be found", 
   await button(refused.page).click()
   await refused.page.getByText('Your location could not be found.').waitFor({ state: 'detached' })
 
-  // The user allows it after all, and tries again.
+  // The user allows access to the location after all, and tries again.
   const { page, popup } = refused
   await page.context().setGeolocation(here.geolocation)
   await page.context().grantPermissions(here.permissions)

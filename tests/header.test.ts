@@ -81,7 +81,7 @@ test('an open widget stays open when the builder changes the header, even if it 
   await page.waitForSelector('#a_panel .kesto-widget')
   expect(await page.locator('.drop-triangle').count()).toBe(0)
 
-  // Another widget opens one in the group, which now opens as a whole.
+  // Groups without a setting open all their widgets, even if another widget requests only one of them.
   await inPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')

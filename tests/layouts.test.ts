@@ -158,7 +158,7 @@ async function layOut(page: Page, frame: Frame, layout: string): Promise<object>
   await frame.evaluate(`import('toolkit/topic').then(({ default: topic }) => {
     globalThis.laidOut = new Promise((resolve) => topic.subscribe('appConfigChanged', resolve))
   })`)
-  // This also works for the layout that is already selected, as in a new theme.
+  // Send the event directly: a click on the layout that is already selected, as in a new theme, wouldn't fire it.
   await page.locator(`#layouts input[value="${layout}"]`).dispatchEvent('change')
   return frame.evaluate('laidOut.then((config) => config.getCleanConfig())')
 }

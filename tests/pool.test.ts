@@ -108,7 +108,7 @@ test('a controller opens the widgets and groups of the pool, each in its own pan
   await dialog.accept()
   await clicked
 
-  // If one of its widgets changes, the controller is created again, and everything that was open reopens.
+  // If a widget in the pool changes, the controller is created again, and everything that was open reopens.
   const element = sample('demo', 'Demo', { config: { configText: 'second' } })
   await inPage(
     page,

@@ -95,7 +95,7 @@ test('every theme shows the same application, and everyone can read all of its s
     }
     expect(await frame.isVisible('.kesto-drop-menu')).toBe(hasMenus)
   }
-  // A theme may have no texts, like one of these.
+  // A theme doesn't need texts, so a missing file for them isn't an error.
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])
 }, 240_000)
 

@@ -153,7 +153,10 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     })
   }
 
-  /** Finds an element as it is now, wherever a theme has put it. Another one may have got the ID of a removed one. */
+  /**
+   * Returns the current state of an element, wherever a theme has put it. Undefined if it was removed, even if another
+   * one has its ID now.
+   */
   find<Element extends ConfigElement>({ id, uri }: Element): Element | undefined {
     const element = this.current.getConfigElementById(id) as Element | undefined
     return element?.uri === uri ? element : undefined

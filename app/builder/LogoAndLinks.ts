@@ -25,7 +25,7 @@ export default class LogoAndLinks extends Control {
   private logo = this.attached<HTMLInputElement>('logo')
   private file = this.attached<HTMLInputElement>('file')
   private links = this.attached('links')
-  /** The links that the rows were made from, or that were last read from them. */
+  /** The links as JSON, as they were last shown or entered. */
   private known?: string
   /** The links that the rows were made from. They may have more properties than a row shows. */
   private stored = new WeakMap<Element, Link>()

@@ -85,7 +85,7 @@ test.each([
   const whole = before ? new URL(before, bases[0]).href : text.startsWith('/') ? origin + text : text
   expect(asWritten({ urls: [whole] }, { icon: before }, bases)).toEqual({ urls: [text] })
   expect(asWritten({ url: `//${host}/x/y` }, {}, bases)).toEqual({ url: '/x/y' })
-  // As paths, these would lead to another server.
+  // Without the server's name, these paths would lead to another server.
   for (const path of ['//other.example/a', '/\\other.example/a', '/\t/other.example/a'])
     expect(asWritten({ url: origin + path }, {}, bases)).toEqual({ url: origin + path })
   // If the author has written a URL with its server, it stays that way.

@@ -309,7 +309,8 @@ function makeButton(
 ): HTMLElement {
   const button = make('button', className, { type: 'button', textContent, title: about, ariaLabel: about })
   button.dataset['key'] = `${id} ${className}`
-  // This comes before `when`, which clears the message about the first click.
+  // Ignores the second click of a double click. This listener has to come before that of `when`, which would clear the
+  // message about the first click.
   button.addEventListener('click', (event) => isSecondClick(event) && event.stopImmediatePropagation())
   when(button, 'click', act)
   return button

@@ -115,7 +115,7 @@ test.each(Object.entries(applications))(
 const widget = (name: string, more: object = {}) =>
   ({ id: name, uri: `widgets/${name}/Widget`, ...more }) as WidgetElement
 
-test('menu tools that a file repeats on the map, where a theme shows them, are only there once', () => {
+test('in a theme without a menu, a tool that a file lists both in the pool and on the map counts as one tool', () => {
   const [legend, draw, print] = [widget('Legend', { config: { a: 1 } }), widget('Draw'), widget('Print')]
   const bench = new Bench({
     portalUrl: '/portal',
@@ -271,7 +271,7 @@ test("on the map of a theme without a menu, tools before the first one with an i
   expect(urisOf(widgetOnScreen)).toEqual(['HeaderController', 'Scalebar', 'Summary'])
 })
 
-test("a tool that waited for a theme with a menu is then in the menu, and can't be added to the map as well", () => {
+test("once a theme has a menu, the tools that waited for it are in the menu, and can't be added to the map as well", () => {
   const bench = new Bench(older)
   const [waiting] = waitingIn(bench.live)
   bench.layOut('BoxTheme')
@@ -321,7 +321,7 @@ test("a tool added to the map doesn't replace one of the same kind that waits fo
   expect(urisOf(bench.saved.widgetPool)).toEqual(['Legend', 'Query', 'Query'])
 })
 
-test("in an older file, the menu's tools on the map still belong to the menu after one in a group was removed", () => {
+test('after a tool of a group is removed from an older file, the other menu tools on the map still belong to the menu', () => {
   const group = { id: 'tools', widgets: [widget('Legend'), widget('Chart')] } as GroupElement
   const tools = [widget('Scalebar'), widget('Legend', { id: 'a' }), widget('Draw')]
   const bench = new Bench({ ...billboard(tools), widgetPool: { groups: [group] } })
@@ -343,7 +343,7 @@ test('a menu tool that was renamed by hand on the map of a saved file still belo
   expect(urisOf(widgetOnScreen)).not.toContain('Draw')
 })
 
-test('a tool that was added by hand to the map of a saved file stays there', () => {
+test('a tool that was added by hand to the map of a saved file stays on the map', () => {
   const bench = new Bench(billboard([widget('Scalebar'), widget('Legend')]))
   bench.layOut('FoldableTheme')
   bench.open(bench.saved)
@@ -355,7 +355,7 @@ test('a tool that was added by hand to the map of a saved file stays there', () 
   expect(urisOf(bench.saved.widgetOnScreen)).toEqual(['HeaderController', 'Scalebar', 'Chart'])
 })
 
-test('a menu without indexes survives a theme that shows it on the map, even if it is saved there', () => {
+test('a menu without indexes is the same after a theme without a menu, even if the file is saved in between', () => {
   const tools = [widget('Legend'), widget('Draw'), widget('Print', { visible: false })]
   const bench = new Bench({ ...billboard([]), widgetPool: { widgets: tools } })
   for (const theme of ['FoldableTheme', 'BillboardTheme', 'FoldableTheme']) {
@@ -387,7 +387,7 @@ test('a theme adds its own panels and tools, and removes them again', () => {
   ])
 })
 
-/** Some themes have no place for some of these tools. */
+/** An application with tools that some themes have no place for. */
 const begun: AppConfig = {
   portalUrl: '/portal',
   theme: { name: 'FoldableTheme' },

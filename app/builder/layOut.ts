@@ -121,7 +121,7 @@ function setPlaces({ widgetOnScreen, mobileLayout }: Layout, places: Place[]): v
 
 /** Adds a tool to the map: in the first free place, or else in line with the buttons at the edge. */
 export function putOnMap(config: Layout, tool: Partial<WidgetElement>): void {
-  // Older files may still have unsuitable places.
+  // Older files may still have free places that don't suit other tools.
   dropUnfit(config)
   const places = placesOf(config)
   // In a theme without a menu, tools on the map belong to the next theme's menu.
@@ -140,7 +140,7 @@ export function showOnMap(config: AppConfig, id: string): boolean {
     delete group.visible
     for (const other of group.widgets) if (other !== tool) other.visible = false
   }
-  // On the map, its panel opens beside its icon.
+  // On the map, the tool's panel opens beside its icon.
   putOnMap(config, { ...withIcon(tool), panel: undefined })
   tool.id = inPool(id)
   return true

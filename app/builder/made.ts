@@ -16,13 +16,13 @@ interface Made {
 
 /**
  * A theme without a menu shows the menu's tools on the map. The pool still has all of them, in their order and groups.
- * There, the IDs of tools that are also on the map end with this.
+ * In the pool, this suffix is added to the IDs of tools that are also on the map.
  */
 const suffix = '_inPool'
 export const inPool = (id: string) => id + suffix
 export const onMap = (id: string) => (id.endsWith(suffix) ? id.slice(0, -suffix.length) : id)
 
-/** The index of tools that don't belong to the menu, in a theme that shows the menu's tools beside them on the map. */
+/** In a theme without a menu, tools on the map that don't belong to the menu have this index. */
 export const notInMenu = -1
 
 /** Reads what the author has made from a configuration, whatever its theme. */
@@ -106,7 +106,7 @@ export function link(config: AppConfig): void {
     if (!known.has(inPool(tool.id))) tool.index ??= lastPlace(config)
   const left = (config.widgetOnScreen.widgets ?? []).filter(({ uri, index }) => uri && index === undefined)
   const others = left.filter(({ id }) => !known.has(inPool(id)))
-  // Mark at least one tool. Otherwise, this would happen again.
+  // Mark at least one tool, so that the next call sees that the file is already converted.
   for (const tool of others.length ? others : left) tool.index = notInMenu
 }
 
@@ -144,7 +144,8 @@ export function dropUnfit(config: Pick<AppConfig, 'widgetOnScreen' | 'mobileLayo
   const { widgetOnScreen, mobileLayout } = config
   const { widgets = [] } = widgetOnScreen
   const onPhone = (mobileLayout?.['widgetOnScreen'] as Section | undefined)?.widgets
-  // A place that moved for a search box may also have two sides, but not at the edge.
+  // Along an edge, `left` and `right` are both 0. A place that moved for a search box may also have both, but they
+  // aren't both 0.
   const isUnfit = ({ uri, position }: WidgetElement) =>
     !uri && !position?.left && position?.left === position?.right
   for (const place of widgets.filter(isUnfit)) {

@@ -29,7 +29,7 @@ export function noteKnown(id: string, text: string): void {
   known.set(id, [...(known.get(id) ?? []), text])
 }
 
-/** Whether someone else, or another window, has saved something there in the meantime. */
+/** Whether someone else, or another window, has changed the item since this page read or saved it. */
 export async function isChangedElsewhere(portal: Portal, id: string): Promise<boolean> {
   const there = await portal.getItemData(id)
   return !known.get(id)?.some((text) => isEqual(JSON.parse(text), there))

@@ -116,7 +116,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const fits = (credential: Credential) =>
       (!userId || credential.userId === userId) &&
       [credential.server, ...credential.resources].some((server) => belongsTo(url, server))
-    // The last one is the user's latest choice.
+    // Prefer the last one that fits, because it is the user's latest choice.
     return this.#credentials.findLast(fits)
   }
 
@@ -227,7 +227,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /**
-   * Signs out here and at the portals. Rejects if a portal can't be reached. If `handOver` is set, it does the rest.
+   * Signs out here and at the portals. Rejects if a portal can't be reached. If `handOver` is set, it does this
+   * instead, and opens a new page.
    */
   async signOut(): Promise<void> {
     for (const credential of this.#credentials) {
@@ -409,7 +410,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     } catch (error) {
       const { code } = error as ServiceError
       if (code !== 498 && code !== 499) throw error
-      // Mark the session as expired, so that users who decline to sign in again are signed out there, too.
+      // Mark the portal's session as expired, so that `_replaceCredential` signs out users who don't sign in again.
       owner.expires = Date.now()
       return exchange(await this.getCredential(sharing, { isSilent, failedToken: owner.token }))
     }

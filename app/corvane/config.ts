@@ -45,11 +45,11 @@ const config = {
     legendService: '',
     /** Finds locations for searches without sources. By default, a service on the page's own server. */
     geocodeService: '',
-    /** Calculates routes for directions without a service. By default, one on the page's own server. */
+    /** The route service for directions that don't specify one. By default, one on the page's own server. */
     routeService: '',
-    /** Prints the map of directions without a print service. By default, one on the page's own server. */
+    /** The print service for directions that don't specify one. By default, one on the page's own server. */
     printService: '',
-    /** The map service that shows traffic on these routes. By default, one on the page's own server. */
+    /** The map service that shows traffic with the directions. By default, one on the page's own server. */
     trafficService: '',
     /** The host of the street map that overview maps show for vector tiles. By default, the page's own. */
     streetMapHost: '',

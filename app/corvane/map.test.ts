@@ -95,7 +95,7 @@ it('fires the events of a pan in order, and resolves after "extent-change"', asy
   expect(change).toEqual({ isCurrent: true, delta, levelChange: false, level: 3 })
 })
 
-it('resolves without an event if nothing moves, and keeps the same extent object', async () => {
+it('moving to the current view resolves without an event, and keeps the same extent object', async () => {
   makeMap()
   const log = record()
   const { extent } = map

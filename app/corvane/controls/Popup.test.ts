@@ -58,7 +58,7 @@ it('opens for the clicked features, pages through them, and moves with the map',
   const screenPoint = new ScreenPoint(211, 150)
   const tap = () =>
     map.onClick({ mapPoint: map.toMap(screenPoint), screenPoint, pointerType: 'touch' } as MapPointerEvent)
-  // Those under the area aren't meant.
+  // A tap on an area doesn't mean the markers under it.
   tap()
   await expect.poll(() => part('Title').textContent).toBe('area')
   area.getShape()!.moveToBack()
@@ -168,7 +168,7 @@ it('stays on the map when a long title or more actions are added late', async ()
   popup.domNode.querySelector('.actionList')!.append(action)
   await expect.poll(isInside).toBe(true)
   expect(part('Content').offsetHeight).toBeGreaterThan(0)
-  // There isn't enough room for it above or below the center.
+  // There isn't enough room for the pop-up above or below the center.
   popup.show(new Point(0, 0), 'upper')
   await expect.poll(isInside).toBe(true)
   popup.setContent('').show(new Point(0, 0), 'upper')

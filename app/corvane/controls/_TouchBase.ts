@@ -7,7 +7,7 @@ export type TouchGesture = PointerEvent & {
   /** The page coordinates where the finger went down. */
   downX?: number
   downY?: number
-  /** The distance from there. */
+  /** How far the finger has moved from there, in pixels. */
   curX?: number
   curY?: number
   swipeDirection?: 'left' | 'right'

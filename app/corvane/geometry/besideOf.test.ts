@@ -38,7 +38,7 @@ it('joins the halves of an island that the date line divides, next to what is dr
   expect(besideOf(island, lineAt(edge))).toBe(island)
 })
 
-it('keeps the hole of a polygon that is wider than half the world inside it, wherever a line is drawn', () => {
+it('a hole stays inside a polygon that is wider than half the world, wherever a line is drawn', () => {
   const [outline] = Polygon.fromExtent(new Extent(-edge, -1000, edge, 1000, reference)).rings
   const [hole] = Polygon.fromExtent(new Extent(edge - 900, 0, edge - 400, 500, reference)).rings
   const allBut = new Polygon({ rings: [outline!, hole!.toReversed()] })

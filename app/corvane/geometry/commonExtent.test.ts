@@ -29,7 +29,7 @@ test.each([
   const hasAny = vi.fn(async ({ xmin, xmax }: Extent) => places.some((x) => x <= xmax && x + 1 >= xmin))
   const found = await narrowed(new Extent(-180, -10, 180, 10, 4326), hasAny)
   expect([found.ymin, found.ymax]).toEqual([-10, 10])
-  // It contains everything, and little more.
+  // The extent contains all features, and is only slightly wider.
   const slack = (east - west) / 8
   expect(west - found.xmin).toBeGreaterThanOrEqual(0)
   expect(west - found.xmin).toBeLessThan(slack + 1)

@@ -40,9 +40,12 @@ export async function narrowed(extent: Extent, hasAny: (part: Extent) => Promise
   const half = worldWidth(spatialReference) / 2
   const part = (xmin: number, xmax: number) => new Extent(xmin, ymin, xmax, ymax, spatialReference)
   const least = half / 10_000
-  // Features that fit into the other half of the world don't touch this meridian.
+  // If all features fit into the half of the world around the date line, none of them touches the prime meridian.
   if (await hasAny(part(-least, least))) return extent
-  /** How far from the meridian there are no features. The wider the rest, the less precise this is. */
+  /**
+   * How far the area without features extends from the prime meridian to one side. The wider the area with features,
+   * the less precise this is.
+   */
   const freeTo = async (side: 1 | -1): Promise<number> => {
     let [free, end] = [0, half]
     while (end - free > Math.max(least, (half - free) / 16)) {

@@ -71,7 +71,7 @@ export function wayAt(ways: DatumWay[], [longitude, y]: [number, number]): Datum
   })
 }
 
-/** A definition that uses this conversion everywhere. Without one, it leaves longitudes and latitudes unchanged. */
+/** A system's definition with one conversion for all locations. Without it, longitudes and latitudes stay the same. */
 export function goingBy(definition: string, way: DatumWay | undefined): string {
   const { a, b } = proj4.Proj(definition) as unknown as { a: number; b: number }
   const ellipsoid = a === b ? `+a=${a} +b=${b}` : `+a=${a} +rf=${a / (a - b)}`

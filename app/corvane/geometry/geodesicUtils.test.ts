@@ -38,7 +38,7 @@ it.each([
   [[-100, -60, 100, 60], 0.4811],
   [[-170, -80, 170, 80], 0.9301],
   [[-180, -85, 180, 85], 0.9962],
-  // This one continues across the date line.
+  // This polygon continues across the date line.
   [[100, -60, 460, 85], 0.9311],
 ])(
   'the area of a polygon as large as %j is that of its inside, not that of the rest of the earth',

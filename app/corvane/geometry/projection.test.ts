@@ -98,15 +98,18 @@ it.each([
     [55_131, 2_537_827],
     'PROJCS["Hartebeesthoek94_Lo15",GEOGCS["GCS_Hartebeesthoek_1994",DATUM["D_Hartebeesthoek_1994",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator_South_Orientated"],PARAMETER["latitude_of_origin",0.0],PARAMETER["central_meridian",15.0],PARAMETER["scale_factor",1.0],PARAMETER["false_easting",0.0],PARAMETER["false_northing",0.0],UNIT["Meter",1.0]]',
   ],
-])('a system leads to the same location by text as by ID: %s', async (_, wkid, [x, y], wkt) => {
-  await load({ wkt }, { wkid })
-  const [byText, byNumber] = [{ wkt }, { wkid }].map((system) =>
-    project(new Point(x!, y!, new SpatialReference(system)), { wkid: 4326 }),
-  )
-  expect(byText!.x).toBeCloseTo(byNumber!.x, 6)
-  expect(byText!.y).toBeCloseTo(byNumber!.y, 6)
-  expect(project(byText!, { wkt }).x).toBeCloseTo(x!, 2)
-})
+])(
+  'a coordinate system that is defined by text leads to the same locations as by its ID: %s',
+  async (_, wkid, [x, y], wkt) => {
+    await load({ wkt }, { wkid })
+    const [byText, byNumber] = [{ wkt }, { wkid }].map((system) =>
+      project(new Point(x!, y!, new SpatialReference(system)), { wkid: 4326 }),
+    )
+    expect(byText!.x).toBeCloseTo(byNumber!.x, 6)
+    expect(byText!.y).toBeCloseTo(byNumber!.y, 6)
+    expect(project(byText!, { wkt }).x).toBeCloseTo(x!, 2)
+  },
+)
 
 it('keeps the extent of a country on both sides of the date line in one piece', async () => {
   await load({ wkid: 2193 })

@@ -61,7 +61,7 @@ function lengthAt([x, y]: [number, number], [dx, dy]: [number, number], extent: 
   const [west, south] = toWorld([x - step * dx, y - step * dy])
   const [east, north] = toWorld([x + step * dx, y + step * dy])
   const degree = metresOfDegree((south + north) / 2)
-  // The date line may be between the two.
+  // The date line may be between the two points.
   const turn = east - west - 360 * Math.round((east - west) / 360)
   const metres = Math.hypot(turn * degree.east, (north - south) * degree.north)
   return Number.isNaN(metres) ? 1 : metres / (2 * step * metresPerUnit(spatialReference))

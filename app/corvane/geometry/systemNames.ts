@@ -1,7 +1,7 @@
 export interface Named {
   /** The ID of a system whose text can't be used for calculations. */
   system?: number
-  /** The ID of the underlying geographic system. Texts only name their datum, and don't say where it is. */
+  /** The ID of the underlying geographic system. Most texts name its datum, but not the conversion to WGS 84. */
   datum?: number
 }
 

@@ -22,7 +22,7 @@ export function geographicToWebMercator<T extends Geometry>(geometry: T): T {
   return transform(geometry, ([x, y]) => lngLatToXY(x, y), webMercator)
 }
 
-/** Without `isLinear`, longitudes are within ±180. Lines and areas across the date line need it. */
+/** Without `isLinear`, longitudes are within ±180. Set it for lines and areas across the date line. */
 export function webMercatorToGeographic<T extends Geometry>(geometry: T, isLinear = false): T {
   // Wrapping the ends of an extent separately would turn it inside out.
   const keeps = isLinear || geometry instanceof Extent

@@ -7,7 +7,7 @@ const inTexts = [/(?<=\{)[^{}]+(?=\})/g, /(?<=\$feature\.)[\p{L}\p{N}_]+/gu, /(?
 /** Only these expressions have field names in brackets. */
 const bracketKey = /^(label|rotation)Expression$/
 const inBrackets = /(?<=\[)[^[\]]+(?=\])/g
-/** These come from the service itself, or are long. */
+/** Properties to skip, because they come from the service itself, or are long. */
 const passedOver = new Set(['resourceInfo', 'featureSet'])
 
 type Rename = (name: string) => string

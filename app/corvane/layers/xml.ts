@@ -28,7 +28,7 @@ export function child(element: Element | null | undefined, name: string): Elemen
   return children(element, name)[0] ?? null
 }
 
-/** The text of the first such element in `element`; empty without one. */
+/** The text of the first child with this name, or an empty string if there is none. */
 export function textOf(element: Element | null | undefined, name: string): string {
   return child(element, name)?.textContent?.trim() ?? ''
 }

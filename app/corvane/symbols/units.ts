@@ -7,7 +7,7 @@ export function toPoints(pixels: number): number {
   return tidy((pixels * 72) / 96)
 }
 
-/** Keeps thirds from coming back as 9.999999. */
+/** Rounds a converted length, so that converting it back returns 10 and not 9.999999. */
 function tidy(value: number): number {
   return Math.round(value * 1e6) / 1e6
 }

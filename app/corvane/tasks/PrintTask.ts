@@ -164,7 +164,7 @@ export default class PrintTask extends Task {
       .map(({ layer }) => layer)
       .filter(({ id, _basemapGalleryLayerType }) => {
         const part = printed.find((part) => part.id === id)
-        // If there is only an image of a layer, nothing tells what its colors mean.
+        // Leave out layers that are sent only as an image, because the legend couldn't explain their colors.
         return part && (part.type !== 'image' || part.service) && !_basemapGalleryLayerType
       })
     // As on the screen, the topmost layer comes first, and WMS layers, which are only images there, come last.

@@ -137,7 +137,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.btnUndo, 'click', () => this.undo())
     this.listen(this.btnRedo, 'click', () => this._undoManager.redo())
     this.listen(this.btnClear, 'click', () => this.clear())
-    // An unfinished line isn't in `_graphicsLayer` yet, so `page` doesn't protect it.
+    // An unfinished line isn't in `_graphicsLayer` yet, so `page` doesn't make the browser ask.
     this.listen(window, 'beforeunload', (event) => {
       if (drawBox.drawToolBar?._points.length) event.preventDefault()
     })

@@ -335,7 +335,7 @@ test('lists only the operational layers of a map that was made without a web map
   await expect.poll(() => layers.every((layer) => layer.loaded)).toBe(true)
   place(map, { config: { contextMenu: {} } })
   await expect.poll(topRows).toEqual(['cities of.the: world'])
-  // There is nothing to expand, and no menu.
+  // The layer has nothing to expand, and no menu.
   expect(part('cities of.the: world_0', '.kesto-icon-btn').offsetParent).toBeNull()
   expect(rowOf('cities of.the: world_0').hasAttribute('aria-expanded')).toBe(false)
 })

@@ -273,7 +273,7 @@ function rowOf(name: string, onclick: () => void) {
   const button = make('button', 'corvaneCTItemlList', { type: 'button', onclick })
   const count = make('span', 'corvaneCTItemCount')
   const label = make('span', 'corvaneCTItemName')
-  // Names in another script are aligned like the others.
+  // `bdi` keeps names in another script aligned like the others.
   label.append(make('bdi', '', { textContent: name }))
   button.append(label, count)
   item.append(button)

@@ -228,7 +228,7 @@ export default class SingleTask {
     return { ...nothing(), features: found }
   }
 
-  // Used by all of them
+  // Used by all ways to read the results
 
   private get task(): QueryTask {
     return new QueryTask(this.currentAttrs.config!.url)

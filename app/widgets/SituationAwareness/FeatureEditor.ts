@@ -89,7 +89,7 @@ export default class FeatureEditor extends Control {
   private leave(): void {
     this.inspector.commit()
     if (!Object.keys(this.changes).length) this.take()
-    // If the map is gone, the next page offers them.
+    // If the map is gone, the next page offers the changes.
     else if (!this.options.map.destroyed) void this.save({ isUnready: true })
   }
 

@@ -22,7 +22,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-splash'
 
   declare config: Config
-  /** The widget always covers the others anyway. */
+  /** The widget is always above all others, so it doesn't have to move to the top. */
   override moveTopOnActive = false
   _hasContent = ''
   _requireConfirm = false

@@ -175,7 +175,7 @@ it('shows a message if it can’t count, and tries again', async () => {
   await idle(widget)
   expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
 
-  // This time, no one clicks.
+  // This time, the widget tries again by itself when the connection is back.
   const again = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
   widget._summarize()
   await expect.poll(() => message().textContent).toContain(nls.failed)

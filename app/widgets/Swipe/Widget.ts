@@ -15,7 +15,7 @@ export interface Config extends Record<string, unknown> {
   layerNames?: LayerNames
 }
 
-/** Lets the user swipe a layer aside to compare it with what is below. Without layers, this is the basemap. */
+/** Lets the user swipe a layer aside to compare it with what is below. Without layers, the user swipes the basemap. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-swipe'
 

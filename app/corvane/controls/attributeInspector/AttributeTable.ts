@@ -39,7 +39,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     const type = typeIdField ? this.#draftsOf(feature).get(typeIdField) : undefined
     this.#typeId = type ? type.value : typeIdField && feature.attributes[typeIdField]
     for (const info of this.#shown) this.#rowOf(info).show(...this.#valueOf(info))
-    // The rows have taken over the drafts.
+    // The rows now contain the drafts.
     this.#draftsOf(feature).clear()
   }
 

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import FieldEditor from './FieldEditor'
 
-/** Controls have either the property or the two methods. */
+/** How to access the value of a supplied control: it has either the property or the two methods. */
 interface Valued {
   value?: unknown
   getValue?(): unknown

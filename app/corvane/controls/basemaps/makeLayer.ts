@@ -36,7 +36,7 @@ export default async function makeLayer(
     return layer
   }
   if ('pixelSizeX' in resourceInfo) {
-    // The first three are red, green, and blue. A fourth would be used as transparency.
+    // Show the first three bands as red, green, and blue. A fourth would be used as transparency.
     const bandIds = record.bandIds ?? (Number(resourceInfo.bandCount) > 3 ? [0, 1, 2] : undefined)
     return new (await classOf('OrluneImageServiceLayer'))(url, { ...options, resourceInfo, bandIds })
   }

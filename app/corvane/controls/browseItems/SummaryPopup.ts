@@ -24,7 +24,7 @@ export default class SummaryPopup {
       event.preventDefault()
       this.close()
     })
-    // Outside the modal dialog, it couldn't be clicked.
+    // Add the pop-up next to the card: outside the modal dialog, users couldn't click it.
     card.parentElement!.append(node)
     node.showPopover()
     this.#node = node

@@ -99,7 +99,7 @@ export default class RouteService {
     return trafficSupport ? trafficSupport !== 'corvaneNTSNone' : name === 'TravelTime'
   }
 
-  /** Returns false if it was already set. */
+  /** Returns false if this travel mode was already set. */
   setTravelMode(mode: TravelMode): boolean {
     const { parameters } = this
     const { travelMode: old } = parameters

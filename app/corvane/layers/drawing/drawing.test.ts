@@ -153,7 +153,7 @@ it('a change to one of many graphics shows in the next frame, in the same drawin
     return [10, 19, 30].map((x) => colorAt(layer, x, 10))
   }
   expect(seen()).toEqual([red, '', red])
-  // It is drawn below its neighbor.
+  // The graphic is still drawn below its neighbor, even where the larger symbol overlaps it.
   graphic.setSymbol(dot('blue', 30))
   expect(seen()).toEqual([blue, blue, red])
   graphic.setGeometry(at(map, 30, 10))

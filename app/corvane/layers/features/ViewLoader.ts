@@ -155,7 +155,7 @@ export default class ViewLoader {
       const pages = readAnswers(layer.url!, layer._viewQuery(new Query(query)), { signal, together })
       for await (const page of pages) {
         await this.#take(page, piece)
-        // A map can't show more.
+        // The map can't show more features than this.
         if (layer.graphics.length >= most) break
       }
       piece.isPart = !pages.isWhole

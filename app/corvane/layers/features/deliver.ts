@@ -39,7 +39,7 @@ export default async function deliver(
       throw error
     }
   }
-  // The first attempt may have been saved only in the meantime.
+  // The first attempt may have been saved after the check above, so check again.
   if (isRepeated && isRefused(answer)) answer = (await findArrived(layer, edits)) ?? answer
   if (isRefused(answer)) return answer
   graphics.forEach(forget)

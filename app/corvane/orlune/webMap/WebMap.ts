@@ -21,7 +21,7 @@ interface LayerEntry {
   styleUrl?: string
   /** The URL template for tiles from any other server. */
   templateUrl?: string
-  /** The layer that was created for it, and the description of its service. */
+  /** The layer that was created for this entry, and the description of its service. */
   layerObject?: Layer
   resourceInfo?: unknown
 }

@@ -87,7 +87,7 @@ export default async function createMap(
     base.map(({ layers }) => layers),
     end,
   )
-  // If neither has a coordinate system, the map adopts that of its first layer.
+  // If neither the basemap nor the web map has a coordinate system, the map adopts that of its first layer.
   const own = lowest?.[0]?.spatialReference ?? itemData.spatialReference
   const reference = new SpatialReference(own ?? 102100)
 
@@ -240,7 +240,7 @@ function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
       (other) => other.order <= order && other.layer.isGraphicsLayer === layer.isGraphicsLayer,
     )
     const ids = layer.isGraphicsLayer ? map.graphicsLayerIds : map.layerIds
-    // The user may have moved or removed some of them by then.
+    // The user may have moved or removed some of the layers below in the meantime.
     const highest = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
     placed.push({ layer, order })
     map.addLayer(layer, highest + 1)

@@ -128,7 +128,7 @@ function coveredIn(layer: Layer, map: CorvaneMap, isPicture: boolean): Pick<Prin
   return { covered: onPaper(map).toJson() }
 }
 
-/** Whether a layer without anything to send should have been visible. */
+/** Whether a layer should be visible on the paper, although nothing of it can be sent. */
 function isLost(layer: Layer, scale: number, isPicture: boolean): boolean {
   if (!layer.isVisibleAtScale(scale)) return false
   if (layer.suspended) return !!layer.url

@@ -40,7 +40,7 @@ const unique = { type: 'uniqueValue', field1: 'NOTHING', field2: 'people' }
 const range = { field: 'PEOPLE', minDataValue: 0, maxDataValue: 10_000 }
 const faint = { ...range, type: 'transparencyInfo', transparencyValues: [0, 100] }
 
-/** Each is drawn in a separate square. */
+/** Renderers to compare on the screen and on paper. Each one is drawn in a separate square. */
 const cases: Record<string, object> = {
   'a marker that is turned': simple(marker('Triangle', { angle: 30 })),
   'a text that is turned': simple(text({ angle: 30 })),

@@ -110,7 +110,7 @@ export default class _VQSBaseTask extends Base {
     deferred.resolve(result)
   }
 
-  /** If there is no error, the response wasn't the expected one. */
+  /** Reports a failure. Without an `error`, the service's response wasn't the expected one. */
   _errorHandler(error: Error | null | undefined, deferred: Deferred): void {
     const failure = error ?? unexpected()
     inform(() => this.onError(failure))
@@ -135,7 +135,7 @@ export default class _VQSBaseTask extends Base {
       const deferred = { resolve, reject } as Deferred
       asked
         .then((answer) => this._successHandler(read(needed(answer)), eventName, deferred))
-        // A response that can't be read isn't the expected one.
+        // A `TypeError` means that the response doesn't have the expected form.
         .catch((error) => this._errorHandler(error instanceof TypeError ? null : error, deferred))
     })
     // A listener for "error" has handled the failure.

@@ -91,7 +91,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.headerIconCount = this.createMoreIcon ? this.maxIconCount - 1 : elements.length
 
     const coming = this.findElement(this.openedId)
-    // A widget that is about to open beside its icon needs one.
+    // If a widget is about to open beside its icon, the icon has to be in the header.
     if (coming && isOffPanel(coming) && this.opener.isOnItsWay(coming.id)) {
       const owner = elements.find(isOrHas(coming.id))
       if (owner) this._moveConfigToHeader(owner)

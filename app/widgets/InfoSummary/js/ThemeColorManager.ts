@@ -57,7 +57,7 @@ export default class ThemeColorManager {
   }
 }
 
-/** Negative values continue at the bright end. */
+/** Values below 0 continue at the bright end: -1 becomes 254. */
 function shade(channel: number): number {
   return channel < 0 ? shade(channel + 255) : channel
 }

@@ -133,7 +133,7 @@ test('an uploaded icon appears in the table, and is stored for the clusters’ l
   const [first, ...rest] = layerInfos
   expect(first!.imageData).toBe(first!.symbolData!.icon)
   setting.destroy()
-  // Such icons used to be stored without a drawing.
+  // Older settings have no image in `imageData` for an uploaded icon.
   const older = { ...others, layerInfos: [{ ...first!, imageData: '<div></div>' }, ...rest] }
   const again = await open('control-room', older)
   await isFilled()

@@ -28,7 +28,7 @@ test('looking at charts and settings doesn’t change what is saved', async () =
   const setting = await open({ ...stored, later: 1 })
   expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
   await userEvent.click(chartNamed('Votes in 2025'))
-  // Its colors are still loading.
+  // The chart's colors are still loading.
   expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
   await isFilled()
   expect(saved(setting)).toMatchObject({ ...stored, later: 1 })

@@ -4,7 +4,7 @@ import '../css/select.css'
 
 export interface SelectOption {
   value: string | number
-  /** The text to show, unless there is a `text`. In that case, this is the same text with markup. */
+  /** The text to show. If `text` is set, that is shown instead, and this is the same text with markup. */
   label: string
   text?: string
   type?: 'separator'

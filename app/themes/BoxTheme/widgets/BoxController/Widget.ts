@@ -142,7 +142,10 @@ export default class Widget extends StripController {
     return this.position.bottom !== undefined
   }
 
-  /** Sets classes for the theme's style sheet. If that looked for the box itself, every DOM change would be slower. */
+  /**
+   * Sets classes on the page for the theme's style sheet. If the style sheet looked for the box with `:has()`, every
+   * DOM change would be slower.
+   */
   private markPage(): void {
     const { classList } = document.documentElement
     classList.toggle('box-at-bottom', this.isAtBottom)

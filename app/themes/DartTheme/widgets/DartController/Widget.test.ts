@@ -29,7 +29,7 @@ it('contains the navigation tools and the first search box, and divides the othe
   show(poolOf(20, names), [], 700)
   await expect.poll(() => find('.slot:not([hidden]) > #w1')).not.toBeNull()
   expect([icon('w0'), icon('w1'), icon('w2').title]).toEqual([null, null, 'Widget 2'])
-  // This works from the start, not only after the window was resized.
+  // The icons are on several pages from the start, not only after the window was resized.
   const count = () => find('.navigation').childElementCount
   await expect.poll(count).toBeGreaterThan(1)
   document.getElementById(kestoConfig.layoutId)!.style.width = '1800px'

@@ -63,7 +63,7 @@ it('hides subtitle, links, and title, in turn, and shows them again', async () =
   }
   expect([...seen]).toEqual(['true,true,true', 'false,true,true', 'false,false,true', 'false,false,false'])
   document.getElementById(kestoConfig.layoutId)!.style.width = '1200px'
-  // This happens by itself when the window gets wider.
+  // When the window gets wider, the texts come back by themselves.
   await expect.poll(() => texts().join()).toBe('true,true,true')
   expect(titles()).toHaveLength(12)
 })
@@ -126,7 +126,7 @@ it('moves a widget along with its icon, and closes it when the icon disappears',
   const layout = document.getElementById(kestoConfig.layoutId)!
   layout.style.width = '1000px'
   header.resize()
-  // This also works when the widget's content loads late.
+  // The widget stays aligned with its icon, even if content that loads late changes its width.
   manager.getWidgetById('w2')!.domNode.style.width = '300px'
   expect(right()).toBe(icon('Widget 2').getBoundingClientRect().right)
   layout.style.width = '200px'

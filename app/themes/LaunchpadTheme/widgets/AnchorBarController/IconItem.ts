@@ -15,7 +15,10 @@ const template = `
 
 const colours = 6
 
-/** The position of panels in their rows. It replaces the one from a previous theme. */
+/**
+ * The position of the first panel, the size of all panels, and the space between them. These replace the position from
+ * a previous theme.
+ */
 const tile = { top: 120, left: 10, width: 350, height: 480, margin: 10 }
 
 /** The icon of a widget or group: in the bar, on a tile, or in the window of its group. */

@@ -133,7 +133,7 @@ it('a widget without a panel opens on the map, and stays open while the sidebar 
   title('Widget 0').click()
   await expect.poll(seen).toEqual(['Widget 0'])
   title('Widget 1').click()
-  // The second half of a double click doesn't close it again.
+  // The second half of a double click doesn't close the widget again.
   title('Widget 1').dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }))
   await expect.poll(() => stateOf('w1')).toBe('opened')
   expect([sidebar.windowState, title('Widget 1').ariaPressed]).toEqual(['minimized', 'true'])

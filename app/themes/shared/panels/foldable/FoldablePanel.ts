@@ -67,7 +67,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
 
   /** Divides the height that the titles of folded frames leave among the unfolded frames. */
   _setFrameSize(height = this.containerNode.clientHeight): void {
-    // The frames are hidden.
+    // While the panel is folded, its frames are hidden.
     if (this.windowState === 'minimized') return
     const frames = this.foldableFrames
     const title = frames[0]?.titleHeight ?? 0
