@@ -80,7 +80,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   _currentLInfo: LayerInfo | null = null
   _canUpdate = false
   _canDelete = false
-  /** Lets users without the right to update fill in a new feature, the first time that one is shown. */
+  /** Whether users without the right to update can fill in a new feature. False once a new feature has been shown. */
   _createOnlyFirstTime = true
 
   #hideNavButtons: boolean

@@ -124,7 +124,7 @@ it('shows the route between two typed addresses on the map and in words, and upd
   expect(rows()[0]!.textContent).toContain('2600 Q Street')
   expectAgreement()
 
-  // With the keyboard instead of dragging.
+  // Move a stop with the keyboard instead of dragging it.
   button('corvaneStopDnDHandle').querySelector('button')!.focus()
   await userEvent.keyboard('{ArrowDown}')
   await vi.waitUntil(() => finished.length === 3)
@@ -269,7 +269,7 @@ it('changes the length units immediately, and finds routes that consider traffic
   const summary = () => button('corvaneResultsSummary').textContent!
   const length = Number.parseFloat(summary())
   expect(summary()).toContain('kilometers')
-  // Screen readers announce it, too.
+  // Screen readers announce the summary, too.
   expect(directions.domNode.querySelector('.toolkit-only-said[role=status]:not(:empty)')!.textContent).toBe(
     summary(),
   )

@@ -200,7 +200,7 @@ export default class Measurement extends Control<Events> {
       this.onToolChange(this.activeTool, this.getUnit(), this.previousTool)
   }
 
-  /** Updates the buttons. The active tool's isn't pressed while another tool has the map's clicks. */
+  /** Updates the buttons. The active tool's button isn't pressed while another tool has the map's clicks. */
   _showAtWork(isAtWork: boolean): void {
     for (const [name, button] of Object.entries(this.#buttons))
       button.ariaPressed = String(isAtWork && name === this.activeTool)

@@ -80,7 +80,7 @@ it('collapses into its corner, and grows to the size of the map', async () => {
   expect(button('Maximizer').nextElementSibling).toBe(button('Controller'))
   await userEvent.click(button('Maximizer'))
   await expect.poll(() => overview.overviewMap!.width).toBeGreaterThan(780)
-  // It still shows the surroundings, not the whole world with a tiny box.
+  // The enlarged overview still shows the surroundings, not the whole world with a tiny box.
   await expect.poll(() => Math.round(overview.overviewMap!.getResolution() / map.getResolution())).toBe(2)
   expect(center(overview.overviewMap!)).toEqual(center(map))
   await userEvent.click(button('Controller'))

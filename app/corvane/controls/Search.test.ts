@@ -29,7 +29,7 @@ const disturbed = (how: string): SearchSource => ({
   singleLineFieldName: 'SingleLine',
 })
 
-/** Holds its responses back until the test releases them. */
+/** A geocoding service that holds its responses back until the test releases them. */
 class SlowLocator extends Locator {
   held: (() => Promise<unknown>)[] = []
 

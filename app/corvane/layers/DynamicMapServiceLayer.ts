@@ -134,7 +134,7 @@ export default abstract class DynamicMapServiceLayer<
           const picture = await this.pictureOf(extent, right - left, canvas.height, signal)
           if (!picture) return
           const isBitmap = picture instanceof ImageBitmap
-          // An image of the whole view needs no copy, which would take a phone long to make.
+          // Show an image of the whole view without copying it, because copying takes long on phones.
           if (isBitmap && picture.width === canvas.width && picture.height === canvas.height) {
             shown = picture
             return

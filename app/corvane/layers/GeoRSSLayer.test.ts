@@ -23,7 +23,7 @@ afterEach(() => {
   map.container.remove()
 })
 
-it('a feed adds a feature layer for each geometry type, and they change with it', async () => {
+it('a feed adds a feature layer for each geometry type, and hides, refreshes, and removes these layers with itself', async () => {
   const layer = new GeoRSSLayer(feed, { id: 'events', opacity: 0.5 })
   map.addLayer(await whenLoaded(layer))
   expect(map.graphicsLayerIds).toEqual(['events_0', 'events_1', 'events_2'])
@@ -62,7 +62,7 @@ it('a feed adds a feature layer for each geometry type, and they change with it'
   expect(map.graphicsLayerIds).toEqual(['above'])
 })
 
-it("a feed follows the service's visibility, leaves out empty layers, and uses the symbols in its options", async () => {
+it('a feed adopts the visibility that the service returns, leaves out empty layers, and uses the symbols in its options', async () => {
   const points = (names: string[]) => ({
     layerDefinition: { geometryType: 'corvaneGeometryPoint' as const, fields: [] },
     featureSet: { features: names.map((name, x) => ({ geometry: { x, y: 1 }, attributes: { name } })) },

@@ -23,7 +23,7 @@ export interface GraphicsLayerEvents extends LayerEvents {
   'mouse-out': GraphicPointerEvent
   'mouse-move': GraphicPointerEvent
   'mouse-down': GraphicPointerEvent
-  /** These two go to the graphic that was pressed, wherever the pointer is by then. */
+  /** Drag and release events go to the graphic that was pressed, even if the pointer has left it. */
   'mouse-drag': GraphicPointerEvent
   'mouse-up': GraphicPointerEvent
 }

@@ -258,7 +258,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return this.version >= 10.3 && this.hasMultidimensions
   }
 
-  // Rules. With `doNotRefresh`, the layer is redrawn by a later change.
+  // Rules. With `doNotRefresh`, changes only appear in the next image.
 
   setRenderingRule(rule: RasterFunction | null, doNotRefresh = false): void {
     this.renderingRule = rule

@@ -95,7 +95,7 @@ export default class KMLLayer extends Layer {
   /** Shows or hides the contents of a folder, except for subfolders that are off. */
   setFolderVisibility(folder: KMLFolderInfo, visible: boolean): void {
     folder.visible = visible
-    // If a folder is off in the document, its features often are, too.
+    // If a document turns off a folder, it often turns off the folder's features, too. Show them as well.
     if (visible) for (const entry of this.#graphics.values()) entry.visible ||= entry.folder === folder.id
     this.#showFolders()
   }

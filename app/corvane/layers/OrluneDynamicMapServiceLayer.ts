@@ -97,7 +97,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     })
   }
 
-  // What is drawn. With `doNotRefresh`, the layer is redrawn by a later change.
+  // What is drawn. With `doNotRefresh`, changes only appear in the next image.
 
   setVisibleLayers(ids: number[], doNotRefresh = false): void {
     this.visibleLayers = ids
@@ -265,7 +265,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     })
   }
 
-  /** Only needed if the client decides more than which sublayers are drawn. */
+  /** The `dynamicLayers` parameter. It is only needed if the client sets the order, data, or drawing of sublayers. */
   #dynamicLayers(ids: number[]): { dynamicLayers?: string } {
     const { dynamicLayerInfos, layerDrawingOptions } = this
     if (!this.supportsDynamicLayers || (!dynamicLayerInfos && !layerDrawingOptions?.some(Boolean))) return {}

@@ -80,7 +80,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /** "basemap" or "reference" in the map's basemap, which a gallery can replace; undefined for all other layers. */
   _basemapGalleryLayerType?: string
-  /** Whether it is an operational layer instead of part of the basemap, if no web map says so. */
+  /** On a map that was made without a web map: whether this is an operational layer, and not part of the basemap. */
   isOperationalLayer?: boolean
 
   loaded = false
@@ -155,7 +155,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   #pauses = new Set<object>()
   #retry = new Retry(() => this.suspended || this.drawAgain())
   #clip: Rect | null = null
-  /** Clipped elements, even those off the page: the engine puts the same ones back. */
+  /** The clipped elements, including those that the engine has removed from the page and may add again. */
   #clipped = new Set<HTMLElement>()
   #refreshInterval: number
   #refreshing: Handle | null = null

@@ -111,7 +111,7 @@ export default class GenerateRendererTask extends Task {
       const info = infos.at(isLeast ? 0 : -1)
       if (value == null || !info) continue
       if (!('value' in info)) info[isLeast ? 'minValue' : 'maxValue'] = Number(value)
-      // A value that is already in the list would appear twice, and another one would be lost.
+      // Don't use a value that is already in the list: it would appear twice, and the replaced one would be lost.
       else if (!infos.some((other) => 'value' in other && String(other.value) === String(value)))
         info.value = value as string | number
     }

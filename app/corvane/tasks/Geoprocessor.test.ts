@@ -197,7 +197,7 @@ describe('a job', () => {
     vi.mocked(fetch).mockImplementationOnce(answer)
     lose().mockResolvedValueOnce(new Response('Bad gateway', { status: 502 }))
     expect(await tool.submitJob({})).toMatchObject(job('Succeeded'))
-    // This applies to the request for the result, too.
+    // The request for a job's result is also repeated after an interruption.
     answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
     lose().mockResolvedValueOnce(Response.json({ error: { code: 500, message: 'Resting.' } }))
     expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })

@@ -254,7 +254,7 @@ it("sends images of layers that the page draws from a service's values, and of j
   await add(new RasterLayer(`${server}/Heights/ImageServer`, { id: 'heights' }))
   const imageParameters = new ImageParameters({ bbox: map.extent })
   const result = new GPResultImageLayer(`${printer}/jobs/j1/results/Hole`, { imageParameters })
-  // Another service replaces that of the job.
+  // The images of the job's result come from another service.
   vi.spyOn(result, 'getImageUrl').mockImplementation((...view) => drawn.getImageUrl(...view))
   await add(Object.assign(result, { id: 'result' }))
   await expect.poll(() => result._getNodes().length).toBe(1)

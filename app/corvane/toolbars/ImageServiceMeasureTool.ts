@@ -209,7 +209,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       map.on('mouse-down', start),
       map.on('click', () => {
         start()
-        // By then, `Draw` has handled the click.
+        // Wait until `Draw` has handled the click.
         queueMicrotask(() => this.#endLine())
       }),
       draw.on('draw-end', ({ geometry }) => {

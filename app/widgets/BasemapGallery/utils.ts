@@ -94,7 +94,7 @@ async function referenceOf(item: PortalItem, data: WebMap): Promise<Wkid | null 
   return (await readDescription<{ spatialReference?: Wkid }>(first.url)).spatialReference
 }
 
-/** False if either is unknown. */
+/** False if either coordinate system is unknown. */
 function isSameReference(one?: Wkid | null, other?: Wkid | null): boolean {
   return !!one?.wkid && !!other?.wkid && !!wkidUtils.isSameSR(Number(one.wkid), Number(other.wkid))
 }

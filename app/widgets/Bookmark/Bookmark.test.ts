@@ -275,7 +275,7 @@ it('the settings page edits the configured bookmarks on a small map', async () =
   expect(JSON.parse(JSON.stringify(page.bookmarks.at(-1)!.extent))).toHaveProperty('spatialReference.wkid')
 
   await userEvent.click(page.domNode.querySelector('[aria-label="Delete: Florida"]')!)
-  // The next bookmark is in its place now.
+  // The focus stays at the same position, on the next bookmark's Delete button.
   expect(document.activeElement?.ariaLabel).toMatch(/^Delete: /)
   expect(titles()).toHaveLength(count)
   expect(titles().at(-1)).toBe('Florida')

@@ -256,7 +256,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       if (!isOpen || !(place instanceof Point) || !isCovered(place, map)) return
       const side = infoWindow.anchor.startsWith('upper') ? 'lowerright' : 'upperright'
       infoWindow.show(infoWindow.mapCoords!, side, true)
-      // On phones, it can't be moved to another side.
+      // On phones, the pop-up can't be moved to another side.
       if (isCovered(place, map)) infoWindow.hide()
     })
   }

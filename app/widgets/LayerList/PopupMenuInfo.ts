@@ -70,7 +70,7 @@ export default class PopupMenuInfo {
     else if (itemKey === 'movedown') layerListView.moveDownLayer(layerInfo.id)
     else if (itemKey === 'table') void this.openTable()
     else if (itemKey === 'transparencyChanged') layerInfo.setOpacity(1 - Number(extraData?.['newTransValue']))
-    // The browser opens the links of "url".
+    // The item "url" consists of links, which the browser opens.
     return { closeMenu: itemKey !== 'transparencyChanged' }
   }
 

@@ -172,7 +172,7 @@ export default class SingleTask {
     const objectIds = await ifAble(() => this.task.executeForIds(this.question({ where, geometry })))
     if (!objectIds) {
       const all = await this.doQuery_NotSupportObjectIds(where, geometry)
-      // Set this only now: if that query fails, too, the server may just be down, and list IDs next time.
+      // Set this only once all results have been read: if that fails, the server may be down, and list IDs next time.
       this.currentAttrs.queryType = kinds.single
       return all
     }

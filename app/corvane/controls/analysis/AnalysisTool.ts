@@ -60,7 +60,7 @@ interface Source {
   rule?: () => string
 }
 
-/** On a screen, at a scale of 1:1. */
+/** At a scale of 1:1, with 96 pixels per inch. */
 const pixelsPerKilometre = (96 / 0.0254) * 1000
 
 const template = `

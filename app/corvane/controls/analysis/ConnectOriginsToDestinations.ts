@@ -30,8 +30,8 @@ export default class ConnectOriginsToDestinations extends AnalysisTool {
   }
 
   /**
-   * If there are several origins and several destinations, but not equally many, their order isn't enough, so requires
-   * a field to match by.
+   * Requires a field to match by if there are several origins and several destinations, but not equally many. Their
+   * order isn't enough then.
    */
   async #askForKey(): Promise<void> {
     const { isInView } = this

@@ -24,7 +24,7 @@ export default class CreateBuffers extends AnalysisTool {
     const isSame = !this.field.value
     this.distances.isShown = this.overlaps.isShown = isSame
     this.rings.isShown = isSame && this.distances.values.length > 1
-    // The unit also applies to the values of a field, so it moves to where the distances come from.
+    // The unit also applies to the values of a field, so show it beside the numbers or the field, whichever is used.
     const amounts = isSame ? this.distances : this.field
     if (!amounts.domNode.contains(this.units.domNode)) amounts.containerNode.append(this.units.domNode)
   }

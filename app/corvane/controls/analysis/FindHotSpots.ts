@@ -29,7 +29,7 @@ export default class FindHotSpots extends AnalysisTool {
 
   protected override adapt(): void {
     const arePoints = shapeOf(this.input.layer) === 'point'
-    // Points can be counted instead. Areas need a value.
+    // The value is optional for points, because they can be counted instead.
     this.value.isOptional = arePoints
     this.cells.isShown = arePoints && !this.value.value
     this.bounds.isShown = this.cells.isShown && !this.cells.layer

@@ -25,7 +25,7 @@ export default class DateEditor extends FieldEditor {
   ) {
     super({ template })
     this.#time.ariaLabel = texts.NLS_time
-    // Even if it is hidden, it preserves the time when the user changes the date.
+    // A hidden time input still preserves the time when the user changes the date.
     this.#time.hidden = !withTime
     this.listen(this.domNode, 'input', ({ target }) => {
       this.#isEmptied = target === this.inputNode && !this.inputNode.value

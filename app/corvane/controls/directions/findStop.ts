@@ -27,7 +27,7 @@ const { error: texts, unlocatedStop } = jsapi.widgets.directions
 
 /** Timeouts in milliseconds: `whole` until the first source responds, and then `more` for the others. */
 const patience = { whole: 30_000, more: 5000 }
-/** Shorter, because a stop doesn't need a name. */
+/** Shorter timeouts for finding the name of a location, because a stop doesn't need one. */
 const patienceForNames = { whole: 6000, more: 1000 }
 /** Pixels around a click in which a layer's features are found. */
 const reach = 15

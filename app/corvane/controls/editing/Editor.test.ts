@@ -458,11 +458,11 @@ it('restores attachments when a deletion is undone', async () => {
   expect(await files()).toBeUndefined()
   await editor._undo()
   await expect.poll(files).toEqual([['plan.txt', 12]])
-  // Also if Redo deleted the feature.
+  // Undo also restores the file if Redo deleted the feature.
   await editor._redo()
   await editor._undo()
   await expect.poll(files).toEqual([['plan.txt', 12]])
-  // Also if the response to the deletion got lost.
+  // Undo also restores the file if the response to the deletion got lost.
   vi.spyOn(console, 'error').mockReturnValue()
   loseAnswer()
   await editor._deleteFeature((await layer.selectFeatures({ geometry: map.extent }))[0])

@@ -32,8 +32,8 @@ export function addUnits(date: Date, count: number, unit: string): Date | null {
 }
 
 /**
- * The start of the unit that contains the date. Weeks keep the time of day, decades and centuries also the month and
- * day, and years the whole date.
+ * The start of the unit that contains the date. Weeks keep the time of day. Decades and centuries also keep the month
+ * and day. For years, the date doesn't change.
  */
 export function startOfUnit(date: Date, unit: string): Date {
   const name = nameOf(unit)

@@ -58,7 +58,7 @@ test.each([
 
 test.each([
   'a,b\n1,2\n"3,4\n5,6',
-  // The next quotation mark that could close it belongs to another row.
+  // The next quotation mark that could close the cell is in another row.
   'a,b\n1,2\n"Big" house,4\n"5",6',
 ])('the error for an unclosed quotation mark gives its row: %j', (text) => {
   expect(() => readRows(text, ',')).toThrow('row 3')

@@ -305,7 +305,7 @@ it('hits fills, outlines, texts, and large markers, but no empty space', async (
   expect(hit(40, 120)).toBe(full)
   const neighbour = layer.add(new Graphic(square(60), full.symbol))
   expect([hit(58, 120), hit(62, 120)]).toEqual([full, neighbour])
-  // A line comes before the area under it, also close beside it, and the one that is hit before its neighbor.
+  // On or close beside a line, the line comes before the area under it. A line that is hit exactly comes first.
   const [left, right] = [30, 33].map((x) => {
     const path = [at(map, x, 105), at(map, x, 135)]
     return layer.add(new Graphic(new Polyline(mercator).addPath(path), new SimpleLineSymbol()))

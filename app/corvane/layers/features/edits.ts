@@ -45,7 +45,7 @@ export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
   { rollbackOnFailure = true, timeout }: EditOptions = {},
-  /** For all features of the edits, if new ones are sent with global IDs. */
+  /** The global IDs of all features in the edits. Only needed if new features are sent with global IDs. */
   globalIds: Map<Graphic, unknown> | null = null,
   stored: Stored | null = null,
 ): CancellablePromise<EditAnswer> {

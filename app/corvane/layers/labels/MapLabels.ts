@@ -271,7 +271,7 @@ function widened(frame: Frame): Frame {
 /** The features in a frame, the largest first. */
 function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candidate[]> {
   let found: Candidate[] = []
-  /** Features that don't weigh more than this have no chance. */
+  /** Once enough features have been found, others need a higher weight than this. */
   let least = -Infinity
   const sift = () => {
     found = found.sort((a, b) => b.weight - a.weight).slice(0, most)

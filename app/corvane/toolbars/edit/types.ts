@@ -24,7 +24,7 @@ export interface EditOptions {
   ghostLineSymbol: SimpleLineSymbol
   allowAddVertices: boolean
   allowDeleteVertices: boolean
-  /** The distance above the box in pixels. */
+  /** How far the handle for rotating is above the box, in pixels. */
   rotateHandleOffset: number
   boxLineSymbol: SimpleLineSymbol
   boxHandleSymbol: SimpleMarkerSymbol

@@ -36,7 +36,7 @@ export default class Setting extends SettingForm<DrawConfig, typeof texts> {
     return config
   }
 
-  /** Returns only these three settings. */
+  /** Returns only the widget's own settings. */
   override getConfig(): DrawConfig | false {
     const { distanceUnits, areaUnits, isOperationalLayer } = super.getConfig() as DrawConfig
     return { distanceUnits, areaUnits, isOperationalLayer }

@@ -11,7 +11,8 @@ export default class LayerVisibilityManager {
   #layers = new ShownLayers()
 
   constructor({ configLayerList }: Options) {
-    // A layer can have two lines, one of them without clusters. So hide layers first, and then show that one.
+    // A layer can be listed twice, with and without clusters. So first hide all layers that have clusters, and then
+    // show those that are listed without them.
     for (const { cluster, source } of configLayerList) if (cluster) this.show(source, false)
     for (const { cluster, source } of configLayerList) {
       if (cluster) cluster.setVisibility(true)

@@ -61,7 +61,7 @@ export default class ResultField extends Field<string> {
     await utils.setupFoldersUI({ folderSelect: this.#folder, folderStore, username })
     const row = make('label', 'folder', { textContent: texts.folder })
     row.append(this.#folder.domNode)
-    // Below the error message, which belongs to the name.
+    // Put the folder below the error message, which belongs to the name.
     this.domNode.append(row)
   }
 

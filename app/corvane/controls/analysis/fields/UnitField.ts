@@ -19,7 +19,7 @@ export default class UnitField extends ChoiceField {
     this.#follow()
   }
 
-  /** Always goes beside the numbers, wherever they are. */
+  /** Always places the unit beside its numbers. */
   override placeAt(): this {
     return super.placeAt(this.amounts.containerNode)
   }

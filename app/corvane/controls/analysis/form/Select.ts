@@ -4,7 +4,7 @@ import '../css/select.css'
 
 export interface SelectOption {
   value: string | number
-  /** The text to show. If `text` is set, that is shown instead, and this is the same text with markup. */
+  /** The option's text. If `text` is set, that is shown instead, because `label` contains markup. */
   label: string
   text?: string
   type?: 'separator'

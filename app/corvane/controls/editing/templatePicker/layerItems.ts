@@ -23,7 +23,8 @@ export default function layerItems(layer: FeatureLayer): TemplateItem[] {
     })
   const items = itemsWith(symbolOf)
   if (items.length) return items
-  // No template specifies a class. Offer a single one once per class. With several, users set the class in the form.
+  // No template specifies a class. If there is only one template, offer it once for each class. With several templates,
+  // users set the class in the form.
   const classes = templates.length === 1 ? classTemplates(templates[0]!.template, renderer) : []
   if (classes.length) return classes.map((item) => ({ ...item, layer, type: templates[0]!.type }))
   return itemsWith(({ prototype }) => (prototype && classesOf(renderer)[0]?.symbol) ?? null)

@@ -35,7 +35,7 @@ export default class Widget extends BaseWidget {
     for (const [index, entry] of entries.entries())
       block.append(make('div', '', { textContent: `${index}:${entry.message}` }))
     this.messageNode.append(block)
-    // Live data only says that there is a history, so fetch it.
+    // If `history` is true, the publisher keeps earlier data, which has to be fetched.
     if (history === true) this.fetchDataByName('WidgetA')
   }
 }
