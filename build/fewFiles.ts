@@ -45,7 +45,7 @@ export default function fewFiles(app: string): Plugin {
         // The list of all coordinate systems is one large file, but it only loads when users search it.
         chunkSizeWarningLimit: 4000,
         rolldownOptions: {
-          // The file of a dynamic import may load earlier, together with other modules.
+          // Don't warn about dynamic imports of modules that already load together with others.
           checks: { ineffectiveDynamicImport: false },
           output: {
             codeSplitting: {

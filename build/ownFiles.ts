@@ -63,7 +63,7 @@ export default function ownFiles(): Plugin {
           if (isMade(name) || file.type === 'chunk' || !isOwn(name)) continue
           const before = known[name] ?? ''
           const digest = digestOf(file.source)
-          // Users who have changed the file since the last build know the version from that build.
+          // If the user has changed the file since the last build, only a version newer than that build's is reported.
           const start = statSync(inPlace(name)).mtimeMs >= notedAt ? before.length - digest.length : 0
           const seen = before.substring(start, start + digest.length) || digest
           kept[name] = seen === digest ? digest : seen + digest

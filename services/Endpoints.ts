@@ -17,11 +17,11 @@ export interface Context {
   database: Database
   catalog: Catalog
   settings: Settings
-  /** Storage for everything else. */
+  /** Storage for everything that isn't a record of a layer. */
   stores: Stores
   /** The folder of the built application, with a trailing slash. */
   application: string
-  /** The folder where administrators put files for the services. It is temporary if nothing is kept. */
+  /** The folder where administrators put files for the services. Without a data folder, it is temporary. */
   folder: string
   /** The user who sent the request, by its token. Throws a fault with code 498 if the token isn't valid. */
   userOf(request: FastifyRequest): string | null

@@ -137,7 +137,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
   'print a map': () => [
     `${services}/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task/execute`,
     { Web_Map_as_JSON: '{}', Layout_Template: 'MAP_ONLY' },
-    // Only the map is missing, so the request was accepted.
+    // The request was accepted, and only failed because the map is empty.
     { error: { code: 400 } },
   ],
   'keep an analysis': () => [
@@ -177,7 +177,7 @@ test('an empty form changes nothing, whatever parameters are in its URL', async 
   expect(running.jobStatus).toMatch(/Submitted|Executing/)
 })
 
-test('programs and trusted pages can do all of it', async () => {
+test("the services' own pages can do everything that links and other sites can't", async () => {
   // Delete and cancel last.
   const isEnd = (name: string) => /^delete|^end/.test(name)
   for (const name of [...names].sort((a, b) => Number(isEnd(a)) - Number(isEnd(b)))) {

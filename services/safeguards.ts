@@ -14,7 +14,7 @@ export default function registerSafeguards(server: FastifyInstance, settings: Se
     if (protocol === 'https') reply.header('strict-transport-security', `max-age=${year}`)
     const name = 'content-security-policy'
     const isPage = /^(text\/html|[^;]*[/+]xml)\b/i.test(String(reply.getHeader('content-type')))
-    // Files set theirs on the raw response.
+    // For files, the policy is already set on the raw response.
     if (isPage && !reply.hasHeader(name) && !reply.raw.hasHeader(name)) reply.header(name, policy)
   })
 }

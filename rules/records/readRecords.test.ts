@@ -7,12 +7,12 @@ const count = 3000
 interface Server {
   described?: Described
   limit?: number
-  /** Reports if there are more records. */
+  /** Whether the server reports that there are more records. */
   marks?: boolean
   key?: string
-  /** Parameters that it ignores. */
+  /** Parameters that the server ignores. */
   lacks?: string[]
-  /** Parameters that it refuses. */
+  /** Parameters that the server refuses. */
   refuses?: string[]
 }
 

@@ -26,7 +26,8 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
 
 /** The SQL condition for a relationship between two shapes, with its distance in meters. */
 export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
-  // Without the cast, the embedded database estimates how many records of two columns meet, and fails if none can.
+  // Without the cast, the embedded database estimates how many pairs of records match, and fails if the layers are too
+  // far apart for any match.
   if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
   return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${toGeography(one)}, ${toGeography(other)}, ${metres}))`
 }

@@ -11,7 +11,7 @@ import Workspace from './Workspace'
 interface Tool<I extends Inputs, Output extends string> {
   label: string
   description: string
-  /** Required in addition to the basic ones. */
+  /** The privileges that users need in addition to `basicPrivileges`. */
   privileges?: string[]
   inputs: I
   /** The labels of the results, by name. */

@@ -22,7 +22,8 @@ export default class AnswerCache<Answer extends string | Uint8Array> {
 
   /** `question` has to contain everything that the response depends on, except for the records of the tables. */
   async get(question: string, tables: string[], make: () => Promise<Answer>): Promise<Answer> {
-    // Don't cache what depends on the clock. In JSON, the "n" of an escaped line break may come right before the name.
+    // Don't cache what depends on the clock. The pattern doesn't start with `\b`, because in JSON, a line break before
+    // the name ends in the letter "n".
     if (/current_(date|timestamp)\b/i.test(question)) return make()
     const stamp = await this.database.stampOf(tables)
     const key = createHash('sha1').update(`${stamp} ${question}`).digest('base64')

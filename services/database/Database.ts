@@ -30,7 +30,7 @@ export const unreachable = new ServiceFault(
   'The database can’t be reached right now. Try again in a moment.',
 )
 
-/** For changes that were interrupted before they were confirmed. */
+/** The error for changes that were interrupted before the database confirmed them. */
 export const outcomeUnknown = new ServiceFault(
   503,
   'The connection to the database was lost, so your changes may not have been saved. Check before you try again.',
@@ -61,7 +61,10 @@ export const slightEffort = 500
 /** Milliseconds after which a statement that only reads is stopped if others are waiting. */
 export const longestReading = 800
 
-/** How many users can each have a workshop at the same time, and how many can wait for one. */
+/**
+ * The limits for workshops, the separate databases for work that takes minutes: how many users can have one at the same
+ * time, and how many can wait for one.
+ */
 export const workshops = { people: 4, mostWaiting: 50 }
 
 /** Estimates the effort of a computation from the length of its parameters. */

@@ -57,7 +57,7 @@ interface Flags {
 
 interface Running {
   statements: Statement[]
-  /** Why it was stopped. */
+  /** Why the statements were stopped. */
   reason?: Error
   resolve(results: Row[][]): void
   reject(error: Error): void
@@ -88,7 +88,7 @@ const mostParts = 100
 /** Milliseconds that a computation may take in this database, if it can also run elsewhere. */
 const longestComputing = 250
 
-/** Milliseconds for a statement in a workshop, which is as long as a job may take. */
+/** Milliseconds that a statement may take in a `workshop`, which is as long as a job may take. */
 const longestWork = 600_000
 
 interface Options {

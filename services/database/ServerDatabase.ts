@@ -149,7 +149,7 @@ export default class ServerDatabase implements Database {
     return this.#run({ statements, transaction: true })
   }
 
-  /** A server can do such work besides everything else. */
+  /** Lends this database itself, because a server can do long work while others read and edit. */
   workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T> {
     return this.#workshops.run(() => work(this), { signal })
   }
@@ -258,7 +258,7 @@ export default class ServerDatabase implements Database {
       throw takenBack.includes(code) ? new Undone(failure) : failure
     } finally {
       clearInterval(watch)
-      // Otherwise, it could stop the next statement on this connection.
+      // Wait for the request to stop the statement. Otherwise, it could stop the next one on this connection.
       await stopping
       client.release(isLost)
     }

@@ -26,7 +26,7 @@ test.runIf(process.platform === 'linux')('a power failure loses nothing that was
     for (const texts of [
       ['CREATE TABLE probe (id int)'],
       ['INSERT INTO probe VALUES (1)'],
-      // After this, the log alone no longer contains the earlier changes.
+      // After a checkpoint, the log no longer restores earlier changes, so they must be in the other files.
       ['CHECKPOINT'],
       ['INSERT INTO probe VALUES (2)'],
       // Once the first part of a transaction is committed, all parts count.

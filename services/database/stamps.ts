@@ -22,7 +22,7 @@ export const countingStatements: Statement[] = [
   },
 ]
 
-/** Makes every statement that changes the table's records count. */
+/** Creates a trigger that counts the statements that change the table's records. */
 export function countChangesOf(table: string): Statement {
   return {
     text: `CREATE OR REPLACE TRIGGER count_change AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON ${quote(table)}

@@ -60,7 +60,8 @@ async function place(database: Database, { geometryType }: LayerEntry, some: Tas
   await tellFaulty(some, async (some) => {
     const given = some.map(({ cells }) => cells!.shape as GivenShape)
     const shapes = await placeShapes(database, given, isArea ? outline() : undefined).catch((error) => {
-      // Of several shapes, find the faulty one first, so that the others are stored as they would be without it.
+      // If there are several shapes, let `tellFaulty` find the faulty one first. The others are then stored as they
+      // would be without it.
       if (!isArea || some.length > 1 || !isUncomputable(error)) throw error
       return placeShapes(database, given, outline(withSharedCorners('g')))
     })
@@ -86,7 +87,7 @@ async function runTogether(database: Database, layer: LayerEntry, tasks: Task[])
   } catch (error) {
     const faulty = error instanceof DatabaseError && portions[error.statement - 1]
     if (!faulty) throw error
-    // Always fails, so that none of this is saved, either.
+    // This always fails, so the transactions below save nothing, and only show which tasks are faulty.
     const failure = { text: 'SELECT', required: 2 }
     await tellFaulty(faulty, (some) =>
       database.transaction([statementOf(layer, some), failure]).catch((error) => {

@@ -117,7 +117,7 @@ test('a candidate has the requested fields, and coordinates in the requested ref
 })
 
 test.each([
-  // As wide as its own streets.
+  // The streets of this town are known, so the extent is only as wide as they are.
   ['Lincoln, Nebraska', 0.05, 0.07],
   // The streets of these towns aren't known, so the extent includes neighboring towns.
   ['Papillion, Nebraska', 0.1, 0.5],

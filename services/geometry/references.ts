@@ -65,7 +65,7 @@ export function readReference(database: Database, text: string | undefined, what
     references.set(text, reference)
     const forget = () => references.delete(text)
     reference.then(({ srid }) => {
-      // Another system may get its ID later.
+      // The ID of a custom system may be reused for another one, so don't cache it for long.
       if (srid >= firstOwnSystem) setTimeout(forget, 60_000).unref()
     }, forget)
   }

@@ -17,7 +17,10 @@ export default interface Area {
   around?: {
     distance: number
     box: string
-    /** Records that overlap the shape but don't touch its edge intersect this geometry. */
+    /**
+     * The search around a shape compares edges. Records that contain the shape, or are inside it, are found because
+     * they intersect this geometry.
+     */
     inside: string
   }
 }

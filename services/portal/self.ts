@@ -71,7 +71,7 @@ function describe(portal: Portal, request: FastifyRequest) {
       },
       routingUtilities: { url: `${origin}${utilitiesAddress}` },
       analysis,
-      // The same service calculates routes and areas, one after the other.
+      // The analysis service also calculates routes and service areas as jobs.
       asyncClosestFacility: analysis,
       asyncServiceArea: analysis,
       asyncVRP: analysis,

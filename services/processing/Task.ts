@@ -143,7 +143,7 @@ export interface TaskService {
   hasOwnTurns?: true
   /** Whether clients should show a job's results as a map image instead of drawing them. */
   hasMap?: true
-  /** If it differs from the other services. Uploads need version 10.1 or later. */
+  /** The version to report, if it differs from that of the other services. Uploads need version 10.1 or later. */
   version?: number
   /** By their names in URLs. */
   tasks: Record<string, Task>

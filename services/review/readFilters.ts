@@ -12,7 +12,7 @@ import { missing, reportField } from './fields'
 export interface Filters {
   /** The where clause for the report layers. Empty for all reports. */
   clause: string
-  /** If there are any, the reports are in one of them. */
+  /** If there are any areas, the reports must be in one of them. */
   areas: Area[]
   /** The filters as they appear in responses. */
   applied: object[]

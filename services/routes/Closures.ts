@@ -64,7 +64,7 @@ export default class Closures {
     for (const path of paths) {
       for (let index = 1; index < path.length; index++) {
         const [[ax, ay], [bx, by]] = [path[index - 1], path[index]]
-        // The signs tell on which side of the way each end of the segment is.
+        // The signs show which side of the way each end of the segment is on.
         const [before, after] = [dx * (ay - y) - dy * (ax - x), dx * (by - y) - dy * (bx - x)]
         if (before > 0 === after > 0) continue
         const share = before / (before - after)

@@ -13,7 +13,7 @@ import Travel, { type TravelOptions, turnBetween } from './Travel'
 export type CurbApproach = 0 | 1 | 2 | 3
 
 export interface Question {
-  /** Some have no location. */
+  /** Some stops have no location. */
   stops: { at?: Point; curb: CurbApproach }[]
   barriers: Barrier[]
   travelOptions: TravelOptions
@@ -41,7 +41,7 @@ export interface Leg {
   /** Indexes in the list of stops. */
   from: number
   to: number
-  /** Their positions on the streets. */
+  /** The positions of these two stops on the streets. */
   begin: Point
   end: Point
   /** The side of the street that the stop is on when the vehicle arrives. */

@@ -67,7 +67,7 @@ export default class Listener {
   async #send(observations: Observation[]) {
     const found = this.#filter ? await this.#filter(observations) : observations
     await this.source.takeTurn()
-    // Send all of them at once.
+    // Send all observations at once.
     this.socket.cork()
     for (const observation of found) this.connection.send(messageOf(observation), { binary: false })
     this.socket.uncork()

@@ -27,7 +27,7 @@ const endpoints: Endpoints = (server, context) => {
       /^\/(demo\/)?server\/rest\/services\/([\w/]+)\/StreamServer\/subscribe\/?$/i.exec(path) ?? []
     const service = name ? context.catalog.service(name, !!hosted) : undefined
     if (!service?.stream || !mayListen(asked as FastifyRequest, service)) {
-      // Otherwise, a client that never closes its side would keep the connection open forever.
+      // Close the socket after the response. Otherwise, a client could keep the connection open forever.
       socket.once('finish', () => socket.destroy())
       socket.end(
         `HTTP/1.1 ${service?.stream ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`,

@@ -81,7 +81,7 @@ export default class Thread {
     parameters: unknown[],
     { help = {}, signal }: { help?: Help; signal?: AbortSignal } = {},
   ): Promise<Result> {
-    // Otherwise, the worker would seem busy, and another one would load the same module.
+    // Wait for `start`. Otherwise, its worker would seem busy, and another one would load the same module.
     await this.#loaded
     if (this.#isClosed) throw closed
     const own = currentRequester()

@@ -13,13 +13,13 @@ export default function tidyUp() {
   clearTimeout(resting)
   resting = setTimeout(() => {
     tidy()
-    // Images only release their pixels now.
+    // Images release their pixels only after the first run, so tidy up again.
     resting = setTimeout(tidy, 500).unref()
   }, patience).unref()
 }
 
 function tidy() {
-  // Otherwise, the rest remains scattered over all the memory that was ever used.
+  // Also compact the memory. Otherwise, what is left remains scattered over all the memory that was ever used.
   setFlagsFromString('--compact-on-every-full-gc')
   collect()
   setFlagsFromString('--no-compact-on-every-full-gc')

@@ -45,7 +45,7 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
   }
 
   override async _initLegendsNode(node: HTMLElement): Promise<void> {
-    // Layers that the page draws itself look different from the service's images.
+    // If the page draws the layer itself, its legend shows the renderer, not the service's symbols.
     if ('renderer' in this.image) return super._initLegendsNode(node)
     if (!this.image.hasLegend) {
       node.replaceChildren()

@@ -70,7 +70,7 @@ export default class LayerInfoForMapService extends LayerInfo {
     return this._jsapiLayerInfos.map(({ id }) => id).filter((id) => !this._isGroupLayerBySubId(id))
   }
 
-  /** Tiled services support only some of this. Check `isDynamic` before using the rest. */
+  /** The service's layer. Tiled services don't have all members of this type, so check `isDynamic` first. */
   get service(): OrluneDynamicMapServiceLayer {
     return this.layerObject as OrluneDynamicMapServiceLayer
   }

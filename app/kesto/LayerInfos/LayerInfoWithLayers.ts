@@ -68,7 +68,7 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
     return this.layers[0]?.opacity
   }
 
-  // Its position among the map's layers is that of its own layers, which always keep their order.
+  // This info's position among the map's layers is that of its own layers, which always keep their order.
 
   override isGraphicLayer(): boolean {
     return this.fromTheTop.some((layer) => layer.isGraphicsLayer) || super.isGraphicLayer()

@@ -325,7 +325,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   /**
-   * The layers and tables that a tool's settings were made for, possibly on another map. Each belongs to one record.
+   * Finds the layer or table for each stored reference, even if it was stored with another map. The result is null if
+   * the layer's service doesn't respond, and undefined if there is no such layer.
    */
   findAllStored(references: LayerReference[]): (LayerInfo | null | undefined)[] {
     const all = [...this._finalLayerInfos.flatMap((info) => info.subtree), ...this._finalTableInfos]

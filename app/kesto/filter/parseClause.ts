@@ -183,7 +183,7 @@ function read(part: FilterPart, given: string, literals: string[], context: Pars
   if (!suffix) throw new Unreadable(3, `operator (${sign}) not supported for ${kind}`)
   setOperator(suffix)
   const value = readOperand(operand, kind, literals, context)
-  // "After a day" is written with the start of the next day.
+  // The clause for "after a day" compares with the start of the next day.
   if (value instanceof Date)
     part.valueObj.value = (suffix === 'IsAfter' ? subtractDay(value) : value).toDateString()
   else Object.assign(part.valueObj, value)

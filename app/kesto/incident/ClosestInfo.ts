@@ -8,7 +8,10 @@ import type Source from './Source'
 
 /** Fractions of the maximum distance to search one after the other, because there is usually something nearby. */
 const steps = [1 / 16, 1 / 4, 1]
-/** The outline of the searched area may be slightly closer than the distance. */
+/**
+ * The fraction of the searched distance within which no feature can be missed, because the outline of the searched area
+ * is only approximate.
+ */
 const sure = 0.99
 
 /** Shows the feature of each layer that is nearest to the incident. */

@@ -90,7 +90,7 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   private take(): void {
     const isOwn = this.isOwnUnit(this.letters)
     this.letters = ''
-    // With another unit, this would be a different distance.
+    // If the user typed another unit, restore the previous distance.
     if (!isOwn) this.show()
     const typed = this.box.getValue()!
     if (typed === this.value) return

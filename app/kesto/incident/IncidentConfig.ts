@@ -22,9 +22,9 @@ export interface TabConfig {
   layerNames?: LayerNames[]
   /** The weather service, or an image of the weather. */
   url?: string
-  /** What one of the two widgets shows, as a list. "out" stands for fields of single features. */
+  /** What the tab shows in `IncidentAnalysis`, as a list. "out" stands for fields of single features. */
   advConfig?: { url?: string; fields?: (ChosenField & { type: Measure | 'out' })[] } | null
-  /** What the other widget shows, by type of statistic. */
+  /** What the tab shows in `SituationAwareness`, by type of statistic. */
   advStat?: { url?: string; stats?: Partial<Record<Measure | 'outFields', ChosenField[]>> } | null
 }
 
@@ -44,7 +44,7 @@ export default interface IncidentConfig extends Record<string, unknown> {
   geocodeService?: { url?: string }
   color?: string
 
-  // Only for the widget that saves its incidents
+  // Only for `SituationAwareness`, which can save its incidents
 
   geometryService?: { url?: string }
   saveEnabled?: boolean

@@ -29,5 +29,5 @@ export type IncidentTexts = Record<
   | 'missingLayer',
   string
 > &
-  // In the other widget, authors write the names of statistics themselves.
+  // Only `IncidentAnalysis` has these texts. In `SituationAwareness`, authors write the names of statistics themselves.
   Partial<Record<'sum' | 'avg' | 'min' | 'max', string>>

@@ -68,7 +68,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   declare config: IncidentConfig
   /** Identifies the record that the current incident was saved as. */
   protected savedAs: Trace | undefined
-  /** Both in the map's coordinate system. */
+  /** The incident and the buffer around it, both in the map's coordinate system. */
   incident: Graphic | null = null
   buffer: Graphic | null = null
   /** The index of the active drawing tool, or -1. */
@@ -94,7 +94,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   private isStored = false
   /** The user whose incident this is, even after they have signed out. */
   private user = ''
-  /** The room and the pop-up's button that the widget uses while it is open. */
+  /**
+   * Removes what the widget only has while it is open: its reserved space on the page, and its button in the pop-up.
+   */
   private taken: Handle | null = null
 
   get twin(): Twin {

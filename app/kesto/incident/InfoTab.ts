@@ -72,7 +72,7 @@ export default abstract class InfoTab extends Control {
     this.domNode.replaceChildren(...texts.map((textContent) => make('p', 'note', { textContent })))
   }
 
-  /** Creates an element with a class that both widgets have, with the widget's own prefix. */
+  /** Creates an element. Its class is `name` with the widget's own prefix. */
   protected part<K extends keyof HTMLElementTagNameMap>(
     tag: K,
     name: string,

@@ -55,7 +55,8 @@ export default class SummaryInfo extends InfoTab {
             this.showTotals()
           }
       } catch (error) {
-        // Remove partial totals, because they would look complete. After another update, the tab belongs to that one.
+        // Remove partial totals, because they would look complete. If another update has canceled this one, the tab
+        // already shows the new one.
         if (!signal.aborted) content.replaceChildren(first)
         throw error
       }

@@ -13,7 +13,7 @@ import './css/wayPane.css'
 /** If there is no route service, the portal's is used. */
 export interface WayOptions extends RouteServices {
   map: CorvaneMap
-  /** Its geocoders are also used for the stops. */
+  /** Finds the place where the route starts. The directions use the same geocoders to find stops. */
   finder: PlaceFinder
   portalUrl?: string
   /** The unit's name in services. */
@@ -79,7 +79,7 @@ export default class WayPane extends Control {
     const { map, finder, lengthUnit, routeSymbol } = this.options
     const node = make('div')
     this.domNode.append(node)
-    // The control adds the task's name by itself.
+    // The directions control appends the task's name to the URL itself.
     const travelModes = travelModeService?.replace(/\/GetTravelModes\/?$/i, '')
     const sources = finder.searchBox?.search.sources.filter(({ locator }) => locator) ?? []
     const directions = new Control(

@@ -58,7 +58,7 @@ export function asOnMap<Stored extends StoredLayer>(
       present[at] !== records[at] && isSameAddress(other?.url, place)
     const now = found[index] ?? found.find(isMovedThere)
     const isThere = isSameAddress(now?.url, present[index]!.url)
-    // A layer elsewhere with only the same title may be any other one.
+    // If neither the URL nor the ID matches, the layer only has the same title, and may be an unrelated one.
     if (!now || !(isThere || (layer.id && layer.id === now.id))) return layer
     const { id, url, isListed, details } = now
     const isMoved = !isSameAddress(url, place)

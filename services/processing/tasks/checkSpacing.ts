@@ -6,7 +6,7 @@ import metresOf from '../metresOf'
 import { asGeoJson, featuresFrom, fieldsOf, idsWithin, lengthOf, wantedReference } from '../shapes'
 import task from '../Task'
 
-/** Milliseconds between two blocks. Maps and searches take precedence, because nobody waits for this check. */
+/** Milliseconds to pause after each block. Nobody waits for this check, so maps and searches take precedence. */
 const pause = 45
 const fields = fieldsOf({ FIRST: 'Building', SECOND: 'Other building' }, { METRES: 'Distance (m)' })
 

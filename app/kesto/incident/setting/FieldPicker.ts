@@ -138,7 +138,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     const [{ objectIdField, url: only }, ...others] = layers as [FeatureLayer]
     const { advConfig, advStat } = this.tab
     this.objectIdField = objectIdField
-    // The URL distinguishes layers with the same title. If there are several layers, it can only be that of one.
+    // The URL distinguishes the layer from others with the same title. A tab with several layers keeps its URL.
     this.url = (others.length ? (advConfig ?? advStat)?.url : only) ?? ''
     const types = [...numbers, ...(this.isSummary ? [] : texts)].map((type) => `corvaneFieldType${type}`)
     const all = layers.flatMap(({ url, fields }) => (url && fields) || [])
