@@ -59,7 +59,7 @@ declare module 'fastify' {
 export type Handler = (request: FastifyRequest, reply: FastifyReply) => unknown
 
 /** Renders a response as an HTML page. */
-// biome-ignore lint/suspicious/noExplicitAny: each page knows the answers of its own operation.
+// biome-ignore lint/suspicious/noExplicitAny: each page knows the response of its operation
 export type Page = (answer: any, request: FastifyRequest) => string
 
 /**

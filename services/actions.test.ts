@@ -14,7 +14,7 @@ const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
 const features = JSON.stringify({ features: [{ geometry: place }] })
 const file = new File(['NAME,LAT,LON\nHall,40.8,-96.7'], 'places.csv', { type: 'text/csv' })
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 type Fields = Record<string, string | File>
 

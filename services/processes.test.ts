@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import ownDatabase from '../tests/ownDatabase'
 import startProcesses from '../tests/startProcesses'
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 
 const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'

@@ -10,7 +10,7 @@ const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
 /** Identifies what belongs to this test. */
 const title = `Untouched ${Math.random()}`
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 
 let token = ''

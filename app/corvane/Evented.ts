@@ -9,7 +9,7 @@ export type EventMap = Record<string, string[] | true>
  * also emits "draw-end", with the fields that `_eventMap` lists. Each event in `_eventMap` gets a hook, even if the
  * class doesn't declare one.
  */
-// biome-ignore lint/suspicious/noExplicitAny: each class has events of its own
+// biome-ignore lint/suspicious/noExplicitAny: each class has different events
 export default class Evented<Events extends object = Record<string, any>> extends Base<Events> {
   declare _eventMap?: EventMap
 

@@ -3,7 +3,7 @@ import type BaseWidget from './BaseWidget'
 import PanelManager from './PanelManager'
 import room from './room'
 
-// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
+// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor accepts whatever its base accepts
 type WidgetClass = abstract new (...args: any[]) => BaseWidget
 
 interface OwnKeys {

@@ -9,10 +9,10 @@ interface Conversion {
   /**
    * Converts the configured value to the one that the field shows. With undefined, the field shows its initial value.
    */
-  // biome-ignore lint/suspicious/noExplicitAny: a configuration may hold anything
+  // biome-ignore lint/suspicious/noExplicitAny: a configuration can contain anything
   show?: (configured: any) => unknown
   /** Converts the field's value to the configured one. With undefined, the configuration doesn't change. */
-  // biome-ignore lint/suspicious/noExplicitAny: each field has values of its own
+  // biome-ignore lint/suspicious/noExplicitAny: each field has different values
   store?: (shown: any) => unknown
 }
 

@@ -28,7 +28,7 @@ export interface FieldItem extends FieldDescription {
   shortType: FieldKind
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
+// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor accepts whatever its base accepts
 type AnyClass = new (...args: any[]) => object
 
 /**

@@ -52,7 +52,7 @@ declare module 'toolkit/topic' {
     'filter-expression-change': [filter: SingleFilter]
 
     // Subscribers check the data from the builder.
-    // biome-ignore lint/suspicious/noExplicitAny: each has a record of its own
+    // biome-ignore lint/suspicious/noExplicitAny: each topic has a different record
     [change: `builder/${string}`]: [data: any]
   }
 }

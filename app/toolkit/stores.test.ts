@@ -7,7 +7,7 @@ import showMarkup from './showMarkup'
 
 it('cookies can contain any characters', () => {
   cookie.set('a b', '1=2; "ü"', { expires: 1 })
-  // biome-ignore lint/suspicious/noDocumentCookie: as another program writes it
+  // biome-ignore lint/suspicious/noDocumentCookie: set the cookie like another program
   document.cookie = 'raw=100%'
   expect(cookie.get('a b')).toBe('1=2; "ü"')
   expect(cookie.get('raw')).toBe('100%')

@@ -11,7 +11,7 @@ const counties = { url: `${root}/demo/server/rest/services/UnitedStatesCounties/
 const reports = { url: `${root}/server/rest/services/DataReview/FeatureServer/2` }
 const trees = { url: `${root}/server/rest/services/Planning/LandAndBuildings/FeatureServer/3` }
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 
 let token: string

@@ -226,7 +226,7 @@ export function renamed(fields: Column[]): Column[] {
   const taken = new Set(['OBJECTID', 'SHAPE'])
   return fields.map((field) => {
     const given = field.outside ?? field.name
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the statement.
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: these characters would end the statement
     let own = given.slice(0, longestName).replace(/[\0-\x1f]/g, '') || 'FIELD'
     while (Buffer.byteLength(own) > longestName) own = own.slice(0, -1)
     let outside = own

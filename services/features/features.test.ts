@@ -5,7 +5,7 @@ const { publisher } = inject('accounts')
 const requests = `${server}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
 const projects = `${server}/server/rest/services/CityProjects/FeatureServer/1`
 
-// biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
+// biome-ignore lint/suspicious/noExplicitAny: the tests check the contents themselves
 type Answer = Record<string, any>
 
 async function post(url: string, parameters: Record<string, unknown> | FormData): Promise<Answer> {

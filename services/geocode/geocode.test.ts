@@ -5,7 +5,7 @@ const root = '/server/rest/services'
 const world = `${root}/World/GeocodeServer`
 const addresses = `${root}/Planning/Addresses/GeocodeServer`
 
-// biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+// biome-ignore lint/suspicious/noExplicitAny: responses of several kinds
 async function ask(path: string, parameters: Record<string, string | object> = {}): Promise<any> {
   const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
     name,

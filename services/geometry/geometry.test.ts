@@ -2,7 +2,7 @@ import { describe, expect, inject, test } from 'vitest'
 
 const address = `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 async function ask(operation: string, parameters: Record<string, unknown>): Promise<any> {
   const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
     name,

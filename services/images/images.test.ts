@@ -10,7 +10,7 @@ const services = `${inject('services')}/server/rest/services`
 const addressOf = (path: string, parameters: Record<string, string>, service = 'Population') =>
   `${services}/${service}/ImageServer${path}?${new URLSearchParams({ f: 'json', ...parameters })}`
 
-// biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+// biome-ignore lint/suspicious/noExplicitAny: responses of several kinds
 async function ask(...question: Parameters<typeof addressOf>): Promise<any> {
   return (await fetch(addressOf(...question))).json()
 }

@@ -5,7 +5,7 @@ const { publisher, viewer } = inject('accounts')
 const world = '/server/rest/services/World/MapServer'
 const planning = '/server/rest/services/Planning/LandAndBuildings/MapServer'
 
-// biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
+// biome-ignore lint/suspicious/noExplicitAny: the tests check the contents themselves
 type Answer = Record<string, any>
 
 async function ask(

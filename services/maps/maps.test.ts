@@ -16,7 +16,7 @@ function formOf(parameters: Parameters): URLSearchParams {
   return new URLSearchParams(texts)
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 async function ask(address: string, parameters: Parameters = {}): Promise<any> {
   return (await fetch(address, { method: 'POST', body: formOf({ f: 'json', ...parameters }) })).json()
 }

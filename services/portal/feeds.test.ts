@@ -119,7 +119,7 @@ test("anything that isn't a feed is refused", () => {
 
 test('feeds can be read from this server, but not from private networks or local files', async () => {
   const services = inject('services')
-  // biome-ignore lint/suspicious/noExplicitAny: an answer or a fault
+  // biome-ignore lint/suspicious/noExplicitAny: a response or an error
   const ask = async (url: string): Promise<any> =>
     (await fetch(`${services}/portal/sharing/rest/rss?f=json&url=${encodeURIComponent(url)}`)).json()
   expect((await ask(`${services}/files/events.xml`)).featureCollection.layers).not.toHaveLength(0)

@@ -14,7 +14,7 @@ const points: [number, number][] = [
 ]
 const stops = { points, names, reference: utm14, codePage: '1251' }
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 
 async function generate(

@@ -6,7 +6,7 @@ const { publisher, viewer } = inject('accounts')
 const portal = `${services}/portal/sharing/rest`
 const callback = `${services}/kesto/oauth-callback.html`
 
-// biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
+// biome-ignore lint/suspicious/noExplicitAny: the tests check the contents themselves
 type Answer = Record<string, any>
 
 test('a token gives access to what its user may see, and only from the site that it was issued to', async () => {

@@ -13,7 +13,7 @@ const mercator = { wkid: 102100, latestWkid: 3857 }
 const red = [255, 0, 0, 255]
 const blue = [0, 0, 255, 255]
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 
 async function post(address: string, parameters: Record<string, string>): Promise<Answer> {

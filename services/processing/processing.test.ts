@@ -10,7 +10,7 @@ const printing = `${services}/Planning/Printing/GPServer/Export%20Web%20Map`
 const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
 const Places = JSON.stringify({ features: [{ geometry: place }] })
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 
 async function post(address: string, parameters: Record<string, string> = {}): Promise<Answer> {

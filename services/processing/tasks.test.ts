@@ -23,7 +23,7 @@ const Area = features({
   ],
 })
 
-// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+// biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
 type Answer = any
 
 async function post(address: string, parameters: Record<string, string> = {}): Promise<Answer> {

@@ -4,7 +4,7 @@ const server = `${inject('services')}/server/rest/services`
 const service = `${server}/DataReview/MapServer`
 const extension = `${service}/exts/Vettra`
 
-// biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
+// biome-ignore lint/suspicious/noExplicitAny: the tests check the contents themselves
 type Answer = Record<string, any>
 
 async function post(url: string, parameters: Record<string, unknown> = {}): Promise<Answer> {

@@ -5,7 +5,7 @@ const services = inject('services')
 const root = '/server/rest/services'
 const layer = `${root}/Transportation/Route/NAServer/Route_World`
 
-// biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+// biome-ignore lint/suspicious/noExplicitAny: responses of several kinds
 async function ask(path: string, parameters: Record<string, string | object> = {}): Promise<any> {
   const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
     name,
@@ -36,7 +36,7 @@ async function solve(stops: Stop[], more: Record<string, string | object> = {}) 
   const answer = await ask(`${layer}/solve`, { ...usual, stops: stopsAt(stops), ...more })
   if (answer.error) return answer
   const [{ summary, features }] = answer.directions
-  // biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+  // biome-ignore lint/suspicious/noExplicitAny: responses of several kinds
   const texts: string[] = features.map(({ attributes }: any) => attributes.text)
   return { ...answer, summary, texts }
 }
@@ -229,7 +229,7 @@ test("stops are put into the best order, and those that aren't on a street keep 
   ]
   const namesOf = async (more: object) => {
     const { stops: set } = await solve(stops, { ...walking, ...more })
-    // biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+    // biome-ignore lint/suspicious/noExplicitAny: responses of several kinds
     return set.features.map(({ attributes }: any, index: number) => {
       expect(attributes.Sequence).toBe(index + 1)
       return attributes.Name + attributes.Status
@@ -332,7 +332,7 @@ test('the portal lists the service, which describes itself as JSON and on web pa
   )
   const [{ value }, usual] = utilities.results
   expect(usual).toMatchObject({ paramName: 'defaultTravelMode', value: modes.defaultTravelMode })
-  // biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+  // biome-ignore lint/suspicious/noExplicitAny: responses of several kinds
   expect(value.features.map(({ attributes }: any) => JSON.parse(attributes.TravelMode))).toEqual(
     modes.supportedTravelModes,
   )

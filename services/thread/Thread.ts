@@ -7,7 +7,7 @@ import { currentRequester, RequestAbandoned, type Requester, runFor } from '../t
 import tell, { faultFrom, type Told } from './tell'
 
 /** Functions of the main thread that a worker can call while it works on a question. */
-// biome-ignore lint/suspicious/noExplicitAny: each function knows what it is asked with.
+// biome-ignore lint/suspicious/noExplicitAny: each function knows its own arguments
 export type Help = Record<string, (...parameters: any[]) => unknown>
 
 interface Question {

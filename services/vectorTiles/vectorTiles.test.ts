@@ -9,7 +9,7 @@ import readDrawing, { type Part } from './drawing/readDrawing'
 const centre = place(0, 0) as [number, number]
 const root = inject('services')
 const service = `${root}/server/rest/services/Streets/VectorTileServer`
-// biome-ignore lint/suspicious/noExplicitAny: documents of several kinds.
+// biome-ignore lint/suspicious/noExplicitAny: documents of several kinds
 const jsonOf = async (address: string): Promise<any> => (await fetch(address)).json()
 const bytesOf = async (address: string) => new Uint8Array(await (await fetch(address)).arrayBuffer())
 const tileAt = async (path: string) =>

@@ -1,6 +1,6 @@
 import type Control from 'toolkit/Control'
 
-// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
+// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor accepts whatever its base accepts
 type ControlClass = abstract new (...args: any[]) => Control
 
 /** Makes a list fire "refresh" when it gets new entries, and "grid-error" when it can't get them. */

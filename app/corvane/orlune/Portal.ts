@@ -46,7 +46,7 @@ export function PortalResult(answer: unknown): unknown {
 
 function delegateOf(value: Promise<unknown>): object {
   return {
-    // biome-ignore lint/suspicious/noThenProperty: it stands for the promise
+    // biome-ignore lint/suspicious/noThenProperty: the object is awaited like its promise
     then: value.then.bind(value),
     catch: value.catch.bind(value),
     finally: value.finally.bind(value),

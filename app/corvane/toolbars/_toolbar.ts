@@ -14,7 +14,7 @@ const switches = [
 type NavigationState = Record<`is${(typeof switches)[number]}`, boolean>
 
 /** The base class of toolbars that need the pointer. They turn off the map's navigation while they are active. */
-// biome-ignore lint/suspicious/noExplicitAny: each toolbar has events of its own
+// biome-ignore lint/suspicious/noExplicitAny: each toolbar has different events
 export default class Toolbar<Events extends object = Record<string, any>> extends Evented<Events> {
   readonly declaredClass: string = 'corvane.toolbars._Toolbar'
   /** The navigation settings before the toolbar changed them. */

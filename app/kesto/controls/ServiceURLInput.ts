@@ -9,7 +9,7 @@ import './css/serviceURLInput.css'
 type Status = 'validating' | 'valid' | 'invalid'
 
 /** A service's description, and the URL that it came from. */
-// biome-ignore lint/suspicious/noExplicitAny: every kind of service describes itself in its own way
+// biome-ignore lint/suspicious/noExplicitAny: each kind of service has a different description
 export interface ServiceAnswer<T = any> {
   url: string
   data: T

@@ -59,7 +59,7 @@ test('every service in the directory is an item, unless it requires signing in',
   expect(tasks.map(({ url }) => url)).toContain(`${services}/server/rest/services/Planning/Analysis/GPServer`)
 })
 
-// biome-ignore lint/suspicious/noExplicitAny: answers of many kinds.
+// biome-ignore lint/suspicious/noExplicitAny: responses of many kinds
 async function read(url: string): Promise<any> {
   return (await fetch(url)).json()
 }

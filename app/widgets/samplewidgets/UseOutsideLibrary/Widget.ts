@@ -9,7 +9,7 @@ interface Picked {
 /** Any library that finds elements by CSS class works. One from another server needs its digest after a "#". */
 const library = 'libs/pick.js'
 
-// biome-ignore lint/plugin: nobody imports this module but the one who opens the widget.
+// biome-ignore lint/plugin: only the code that opens the widget imports this module
 const $ = (await loadLibrary(library)) as (selector: string) => Picked
 
 /** Uses a library that isn't part of the application. */

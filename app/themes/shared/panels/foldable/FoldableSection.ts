@@ -11,7 +11,7 @@ export const template = `
   <div class="kesto-panel-content" data-attach-point="containerNode"></div>
 </section>`
 
-// biome-ignore lint/suspicious/noExplicitAny: a class is extended whatever it is made with
+// biome-ignore lint/suspicious/noExplicitAny: a class can be extended whatever its constructor accepts
 type Class<T> = new (...options: any[]) => T
 
 /** Adds a title that folds the control. The control has to use the template above. */
