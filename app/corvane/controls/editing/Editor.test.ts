@@ -19,7 +19,7 @@ import type { MapPointerEvent } from '../../map'
 import takeClicks from '../../map/takeClicks'
 import request from '../../request'
 import GeometryService from '../../tasks/GeometryService'
-import type Popup from '../Popup'
+import Popup from '../Popup'
 import Upload from './attachments/Upload'
 import Editor, { type EditorOptions } from './Editor'
 
@@ -797,6 +797,36 @@ it("asks for required values that the template doesn't set, and saves the featur
   notice()!.querySelectorAll('button')[1]!.click()
   await asked()
   expect([map.infoWindow.isShowing, map.graphics.graphics.length]).toEqual([true, 2])
+})
+
+it('a retried drawing opens the form for required values only while the editor is in use', async () => {
+  const { layer, stored } = await open(projects)
+  layer.templates[0]!.prototype!.attributes['NAME'] = null
+  const tryAgain = async () => ((await asked()) as HTMLElement).click()
+  await vi.waitUntil(() => editor.templatePicker.grid.cells.length)
+  editor.templatePicker.grid.cells[0]!.click()
+  for (const [x, y] of square(100).rings[0]!.slice(0, 3)) click(new Point(x!, y!, 102100))
+  editor.destroy()
+  const openEditor = (infoWindow = map.infoWindow) => {
+    editor = new Editor({ settings: { map, layerInfos: [{ featureLayer: layer }], infoWindow } })
+    editor.startup()
+  }
+  const notice = () => map.root.querySelector('.corvaneMapNotices')?.textContent
+  await tryAgain()
+  await expect.poll(notice).toContain('Switch to the editing tool')
+
+  // While another tool is in use, the map has that tool's window.
+  openEditor(new Popup())
+  await tryAgain()
+  await expect.poll(notice).toContain('Switch to the editing tool')
+  editor.destroy()
+
+  openEditor()
+  await tryAgain()
+  expect([map.infoWindow.isShowing, await stored()]).toEqual([true, []])
+  editor.attributeInspector.onAttributeChange(map.graphics.graphics[0]!, 'NAME', 'Quay')
+  map.infoWindow.hide()
+  await vi.waitUntil(async () => (await stored())[0]?.attributes['NAME'] === 'Quay')
 })
 
 it("opens a new feature even if a filter hides it, and adds none to a layer that isn't visible", async () => {

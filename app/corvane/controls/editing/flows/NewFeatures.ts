@@ -11,6 +11,7 @@ import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import FeatureTemplate from '../../../layers/FeatureTemplate'
 import type Field from '../../../layers/Field'
+import type CorvaneMap from '../../../map'
 import showMapNotice from '../../../map/showMapNotice'
 import showNoticeWhile from '../../../map/showNoticeWhile'
 import jsapi from '../../../nls/jsapi'
@@ -30,6 +31,9 @@ import type { SelectedTemplate } from '../TemplatePicker'
 
 const texts = jsapi.widgets.editor.saving
 
+/** The newest instance for each map. Drawings outlive their editor, so another one may have to ask for their values. */
+const latest = new WeakMap<CorvaneMap, NewFeatures>()
+
 /** Draws new features from templates, and saves them. */
 export default class NewFeatures {
   /** The current drawing tool: the template's own, or the one that the user selected instead. */
@@ -41,7 +45,9 @@ export default class NewFeatures {
   constructor(
     private editor: Editor,
     private settings: EditorSettings,
-  ) {}
+  ) {
+    latest.set(settings.map, this)
+  }
 
   /** Whether the user is drawing a feature. */
   get isBusy(): boolean {
@@ -112,9 +118,12 @@ export default class NewFeatures {
     const attributes = valuesOf(selected)
     const graphics = shapes.map((shape) => new Graphic(shape, null, structuredClone(attributes)))
     if (!graphics.length) showMapNotice(map, texts.NLS_nothingLeft)
-    else if (this.editor.destroyed || !this.#hasForm(layer) || !this.#lacksValues(layer, attributes))
-      await this.#save(graphics, layer)
-    else this.#ask(graphics, layer)
+    else if (!this.#hasForm(layer) || !this.#lacksValues(layer, attributes)) await this.#save(graphics, layer)
+    else if (!this.#askInOpenEditor(graphics, layer)) {
+      const text = substitute({ layer: layer.name, reason: texts.NLS_openEditor }, texts.NLS_notAdded)
+      const retry = () => void this.#take(geometry, selected, layer, isBetween)
+      offerRetry(map, text, [geometry], retry, undefined, true)
+    }
   }
 
   #hasForm(layer: FeatureLayer): boolean {
@@ -135,11 +144,9 @@ export default class NewFeatures {
     { files = [], isUnready }: Pick<LayerEdit, 'files' | 'isUnready'> = {},
   ): Promise<void> {
     const putRight = () => {
-      if (this.editor.destroyed || !this.#hasForm(layer)) return false
-      this.editor._clearSelection()
-      this.#ask(adds, layer, files)
-      this.editor.attributeInspector.validate()
-      return true
+      const editor = this.#askInOpenEditor(adds, layer, files)
+      editor?.attributeInspector.validate()
+      return !!editor
     }
     const saved = await this.editor._applyEdits([{ layer, adds, files: [...files], isUnready, putRight }])
     if (saved.length && (layer.renderer?.type as string) === 'heatmap') layer.refresh()
@@ -161,11 +168,23 @@ export default class NewFeatures {
     void this.#save(graphics, layer, { files, isUnready })
   }
 
+  /** Opens the form for a new feature's values. Returns the editor that shows it, or null if none can. */
+  #askInOpenEditor(graphics: Graphic[], layer: FeatureLayer, files?: KeptFile[]): Editor | null {
+    const { map } = this.settings
+    // While another tool is in use, the map doesn't show the editor's window.
+    const canAsk = ({ editor, settings }: NewFeatures) =>
+      !editor.destroyed && map.infoWindow === settings.infoWindow && settings.layers.includes(layer)
+    const open = [this, latest.get(map)!].find((one) => canAsk(one) && one.#hasForm(layer))
+    if (!open) return null
+    // The window may show another feature.
+    open.editor._clearSelection()
+    open.#ask(graphics, layer, files)
+    return open.editor
+  }
+
   /** Asks for values before saving, because some are required, or none can be changed later. */
   #ask(graphics: Graphic[], layer: FeatureLayer, files: KeptFile[] = []): void {
     const { editor, settings } = this
-    // When several features are tried again, the window may still show another one.
-    if (this.unsaved) editor._hideAttributeInspector()
     const edit = new PendingEdit({ layer, adds: graphics })
     for (const graphic of graphics)
       settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
