@@ -4,7 +4,7 @@ import type FramedApplication from './FramedApplication'
 import { parse, when } from './page'
 
 const template = `<section aria-label="Advanced">
-  <p>Send a message to the application to try out a change.</p>
+  <p>Send a message to the application to change it.</p>
   <label class="field">Topic <select id="topic" class="kesto-input" data-attach-point="topic"></select></label>
   <textarea id="data" class="kesto-input" rows="12" spellcheck="false" aria-label="Data to send"
     data-attach-point="data"></textarea>

@@ -85,7 +85,7 @@ const map: WebMap = {
     }),
     imagery({
       id: 'older',
-      title: 'Aerial Pictures from 2016',
+      title: 'Aerial Pictures of 2016',
       service: 'AerialPictures',
       mosaicRule: { mosaicMethod: 'corvaneMosaicNone', where: "NAME LIKE '2016%'" },
       popupInfo: pictureInfo,
