@@ -63,7 +63,7 @@ const table: Table = {
     objectId,
     globalId,
     text('NAME', 'Name', 80),
-    text('STATE', 'State', 10, {
+    text('STATE', 'Status', 10, {
       defaultValue: 'proposed',
       domain: coded('RouteState', { proposed: 'Proposed', planned: 'Planned', built: 'Built' }),
     }),

@@ -28,12 +28,12 @@ const table: Table = {
       domain: coded('IncidentKind', incidentKinds),
     }),
     text('NAME', 'Name', 80),
-    text('STATE', 'State', 10, {
+    text('STATE', 'Status', 10, {
       defaultValue: 'active',
       domain: coded('IncidentState', { active: 'Active', over: 'Resolved' }),
     }),
     integer('PEOPLE', 'People to notify'),
-    date('REPORTED', 'Reported'),
+    date('REPORTED', 'Reported on'),
     text('NOTE', 'Note', 400),
     ...trackingFields,
   ],
