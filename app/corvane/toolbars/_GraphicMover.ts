@@ -1,11 +1,12 @@
-import Polygon from '../geometry/Polygon'
+import { isInside } from 'rules/drawing/dots'
 import { project } from '../geometry/projection'
-import { liesWithin } from '../geometry/rings'
 import transform from '../geometry/transform'
 import type Graphic from '../graphic'
 import { clipLine } from '../layers/drawing/clip'
+import { copiesIn } from '../layers/drawing/Frame'
 import { type Grip, graphicsUnder, nearest } from '../layers/drawing/GraphicDragging'
 import { asMatrix } from '../layers/drawing/matrix'
+import type { Box } from '../layers/drawing/paths'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
 import type Edit from './edit'
@@ -89,18 +90,19 @@ export default class GraphicMover implements Grip {
     toolbar.onGraphicClick(graphic, { screenPoint, mapPoint })
   }
 
-  /** Whether a polygon covers the whole map. Users couldn't see whether they move the polygon or the map. */
+  /** Whether the map shows only the polygon's fill. Users couldn't see whether they move the polygon or the map. */
   get #fillsMap(): boolean {
-    const { extent, spatialReference } = this.map
-    const { geometry } = this.graphic
-    if (!(geometry instanceof Polygon)) return false
-    const { rings } = project(geometry, spatialReference)
-    const { xmin, ymin, xmax, ymax } = extent
-    const isOutlineSeen = rings.some((ring) => {
-      const line = ring.flatMap(([x, y]) => [x!, y!])
-      return clipLine(line, [xmin, ymin, xmax, ymax], true).length
+    const { kind, parts, xmin, ymin, xmax, ymax, drawing } = this.shape!
+    if (kind !== 'areas') return false
+    const frame = drawing.frame()
+    const { x, y, resolution, width, height } = frame
+    const [dx, dy] = [(width / 2) * resolution, (height / 2) * resolution]
+    return copiesIn(frame, xmin, xmax, 0).some((shift) => {
+      const box: Box = [x - shift - dx, y - dy, x - shift + dx, y + dy]
+      // This rules out most polygons. The rest is slow for 100,000 corners, and needed for every mouse move.
+      if (xmin > box[0] || ymin > box[1] || xmax < box[2] || ymax < box[3]) return false
+      return isInside(parts, x - shift, y) && !parts.some((part) => clipLine(part, box, true).length)
     })
-    return !isOutlineSeen && liesWithin([(xmin + xmax) / 2, (ymin + ymax) / 2], rings)
   }
 
   get #matrix() {

@@ -167,9 +167,14 @@ it("a dragged graphic gets its new geometry on release, and a click doesn't move
     [x, x < 0 ? 350 : -50],
     [x, x < 0 ? -50 : 350],
   ])
-  const large = await edit(MOVE, area(around))
-  await large.mouse.drag([150, 150], [190, 150])
-  expect(large.log).toEqual(['activate'])
+  // On a map across the date line, the polygon may be in the next copy of the world.
+  const next = around.map(([x, y]): Pixel => [x + 40_075, y])
+  for (const ring of [around, next]) {
+    const large = await edit(MOVE, area(ring))
+    await large.mouse.drag([150, 150], [190, 150])
+    expect(large.log).toEqual(['activate'])
+    large.map.container.remove()
+  }
   // A polygon with a gap can be dragged: the gap's sides are visible, though none of its corners are.
   const gap: Pixel[] = [
     [250, -40],
