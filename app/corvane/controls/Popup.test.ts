@@ -1,6 +1,7 @@
 import coverOfMap from 'kesto/coverOfMap'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import Extent from '../geometry/Extent'
 import Point from '../geometry/Point'
 import Polygon from '../geometry/Polygon'
 import ScreenPoint from '../geometry/ScreenPoint'
@@ -65,6 +66,13 @@ it('opens for the clicked features, pages through them, and moves with the map',
   tap()
   await expect.poll(() => part('Position').textContent).toBe('1 of 4')
   expect(part('Title').textContent).toBe('upper')
+  // The area next to the touch hides the right one.
+  const [low, high] = [map.toMap({ x: 216, y: 170 }), map.toMap({ x: 240, y: 130 })]
+  const next = Polygon.fromExtent(new Extent(low.x, low.y, high.x, high.y, map.spatialReference))
+  layer.add(new Graphic(next, new SimpleFillSymbol(), { name: 'next' }))
+  tap()
+  await expect.poll(() => part('Position').textContent).toBe('1 of 3')
+  layer.remove(layer.graphics.at(-1)!)
   layer.remove(area)
 
   const { left } = popup.domNode.getBoundingClientRect()

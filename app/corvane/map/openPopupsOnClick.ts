@@ -83,8 +83,8 @@ function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Gr
       const angle = (turn / 4) * Math.PI
       const pixel = new ScreenPoint(x + reach * Math.cos(angle), y + reach * Math.sin(angle))
       for (const graphic of map._graphicsAt(pixel)) {
-        // Markers under the tapped polygon don't come before it.
-        if (areas?.[0] === graphic) break
+        // A tap on a polygon isn't meant for markers that are hidden under this or another polygon.
+        if (areas && graphic.geometry?.type === 'polygon') break
         if (graphic.getInfoTemplate()) found.add(graphic)
       }
     }

@@ -192,24 +192,26 @@ export default class Drawing {
     this.#touch(shape.spot)
   }
 
-  /** The graphics under a pixel, topmost first. Those that the pixel only touches come last, except thin lines. */
+  /**
+   * The graphics under a pixel, topmost first. Those close beside it come last, unless they are thinner than what is
+   * under it, because few users hit a thin line exactly.
+   */
   at(pixel: Pixel): Graphic[] {
     const frame = this.frame()
     const place = placeOf(frame, pixel)
-    const found: { graphic: Graphic; isUnder: boolean; isThin: boolean }[] = []
+    const found: { graphic: Graphic; isUnder: boolean; reach: number }[] = []
     for (const shape of this.#shapes) {
       // Test the look that was drawn last, even if the scale has changed since.
       if (shape.look === undefined) this.dress(shape)
       const { graphic, kind, look } = shape
-      if (!graphic.visible || !isHit(shape, frame, pixel, place)) continue
+      if (!graphic.visible || !look || !isHit(shape, frame, pixel, place)) continue
       const isUnder = isHit(shape, frame, pixel, place, 0)
-      found.push({ graphic, isUnder, isThin: kind !== 'areas' || !look?.fill })
+      found.push({ graphic, isUnder, reach: kind === 'areas' && look.fill ? Infinity : look.reach })
     }
     found.reverse()
-    // Few users hit a thin line exactly. A click beside it selects the line, not the polygon under it.
-    const hit = found.find(({ isUnder }) => isUnder)
-    const rank = ({ isUnder, isThin }: (typeof found)[0]) => Number(!isUnder && (!isThin || !!hit?.isThin))
-    return found.sort((a, b) => rank(a) - rank(b)).map(({ graphic }) => graphic)
+    const { reach } = found.find(({ isUnder }) => isUnder) ?? { reach: Infinity }
+    const isLast = (one: (typeof found)[0]) => Number(!one.isUnder && one.reach >= reach)
+    return found.sort((a, b) => isLast(a) - isLast(b)).map(({ graphic }) => graphic)
   }
 
   // The frames

@@ -311,6 +311,13 @@ it('hits fills, outlines, texts, and large markers, but no empty space', async (
     return layer.add(new Graphic(new Polyline(mercator).addPath(path), new SimpleLineSymbol()))
   })
   expect([hit(28, 120), hit(30, 120), hit(36, 120), hit(42, 120)]).toEqual([left, left, right, full])
+  // A thin line on top of a thick one can be hit, too.
+  const path = [at(map, 45, 105), at(map, 45, 135)]
+  const [, thin] = [14, 1].map((width) => {
+    const symbol = new SimpleLineSymbol('solid', 'black', width)
+    return layer.add(new Graphic(new Polyline(mercator).addPath(path), symbol))
+  })
+  expect(hit(47, 120)).toBe(thin)
 })
 
 it('returns the corners of a rotated text before it is drawn', () => {
