@@ -1102,6 +1102,24 @@ it('deletes features from two layers at once, and restores them with one undo', 
   // A click selects the line rather than the area below it.
   click(middle())
   await vi.waitUntil(() => editor._currentGraphic?.getLayer() === lines)
+  // A finger close beside the line selects it, too, but not from the middle of the area.
+  const touch = (dx: number) => {
+    const mapPoint = middle().offset(dx, 25)
+    const [graphic] = areas.graphics
+    map.onClick({
+      mapPoint,
+      graphic,
+      screenPoint: map.toScreen(mapPoint),
+      pointerType: 'touch',
+    } as MapPointerEvent)
+  }
+  for (const [dx, layer] of [
+    [25, areas],
+    [10, lines],
+  ] as const) {
+    touch(dx)
+    await vi.waitUntil(() => editor._currentGraphic?.getLayer() === layer)
+  }
   await editor._selectionHelper.selectFeatures([areas, lines], { geometry: map.extent })
   const { DELETE, UNION } = editor.drawingToolbar!._tools
   expect(DELETE!.domNode.title).toBe('Delete (2)')

@@ -48,7 +48,15 @@ export default class ClickedFeatures {
     // Put areas last, because they would hide the features on top of them.
     const isArea = ({ geometry }: Graphic) => Number(geometry?.type === 'polygon')
     found = nearestFirst(lists, mapPoint, settings.map.getResolution()).sort((a, b) => isArea(a) - isArea(b))
-    return hit && found.includes(hit) ? [hit, ...found.filter((feature) => feature !== hit)] : found
+    const first = pointerType === 'touch' && hit && isArea(hit) ? (this.#markAbove(hit, found) ?? hit) : hit
+    return first && found.includes(first) ? [first, ...found.filter((feature) => feature !== first)] : found
+  }
+
+  /** The first point or line that is drawn above an area. A finger close beside it means it, not the area. */
+  #markAbove(area: Graphic, found: Graphic[]): Graphic | undefined {
+    const { graphicsLayerIds } = this.settings.map
+    const levelOf = (feature: Graphic) => graphicsLayerIds.indexOf(layerOf(feature)?.id ?? '')
+    return found.find((feature) => feature.geometry?.type !== 'polygon' && levelOf(feature) > levelOf(area))
   }
 
   async #readAgain(features: Graphic[]): Promise<void> {
