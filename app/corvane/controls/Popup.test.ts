@@ -73,6 +73,11 @@ it('opens for the clicked features, pages through them, and moves with the map',
   tap()
   await expect.poll(() => part('Position').textContent).toBe('1 of 3')
   layer.remove(layer.graphics.at(-1)!)
+  // An area without a pop-up, such as a search radius, hides none of them.
+  const radius = map.graphics.add(new Graphic(Polygon.fromExtent(map.extent), new SimpleFillSymbol()))
+  tap()
+  await expect.poll(() => part('Position').textContent).toBe('1 of 4')
+  map.graphics.remove(radius)
   layer.remove(area)
 
   const { left } = popup.domNode.getBoundingClientRect()

@@ -83,9 +83,11 @@ function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Gr
       const angle = (turn / 4) * Math.PI
       const pixel = new ScreenPoint(x + reach * Math.cos(angle), y + reach * Math.sin(angle))
       for (const graphic of map._graphicsAt(pixel)) {
+        // Ignore graphics without a pop-up, such as the transparent area around a searched location.
+        if (!graphic.getInfoTemplate()) continue
         // A tap on a polygon isn't meant for markers that are hidden under this or another polygon.
         if (areas && graphic.geometry?.type === 'polygon') break
-        if (graphic.getInfoTemplate()) found.add(graphic)
+        found.add(graphic)
       }
     }
     const hits = reach ? nearestFirst([[...found]], map.toMap({ x, y }), map.getResolution()) : [...found]

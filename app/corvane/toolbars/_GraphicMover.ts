@@ -99,7 +99,7 @@ export default class GraphicMover implements Grip {
     const [dx, dy] = [(width / 2) * resolution, (height / 2) * resolution]
     return copiesIn(frame, xmin, xmax, 0).some((shift) => {
       const box: Box = [x - shift - dx, y - dy, x - shift + dx, y + dy]
-      // This rules out most polygons. The rest is slow for 100,000 corners, and needed for every mouse move.
+      // This rules out most polygons. The checks below take milliseconds for 100,000 vertices, at each mouse move.
       if (xmin > box[0] || ymin > box[1] || xmax < box[2] || ymax < box[3]) return false
       return isInside(parts, x - shift, y) && !parts.some((part) => clipLine(part, box, true).length)
     })

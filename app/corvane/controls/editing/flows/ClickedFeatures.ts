@@ -52,7 +52,7 @@ export default class ClickedFeatures {
     return first && found.includes(first) ? [first, ...found.filter((feature) => feature !== first)] : found
   }
 
-  /** The first point or line that is drawn above an area. A finger close beside it means it, not the area. */
+  /** The first point or line that is drawn above an area. A touch close to it selects it instead of the area. */
   #markAbove(area: Graphic, found: Graphic[]): Graphic | undefined {
     const { graphicsLayerIds } = this.settings.map
     const levelOf = (feature: Graphic) => graphicsLayerIds.indexOf(layerOf(feature)?.id ?? '')
