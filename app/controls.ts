@@ -70,7 +70,7 @@ async function fill(section: HTMLElement, name: string): Promise<void> {
       const button = document.createElement('button')
       Object.assign(button, { type: 'button', className: 'kesto-btn', textContent: caption })
       button.addEventListener('click', open)
-      show('opens', button)
+      show('opens a dialog', button)
     })
   } catch (error) {
     console.error(error)

@@ -27,18 +27,18 @@ test.each([
 const signedIn = { corvane_auth: escape('{"name":"Zoë Łuk","culture":"FR"}') }
 
 test.each([
-  ['the address wins', { locale: 'AR-SA' }, { pfb_app_locale: 'de' }, 'ar-sa'],
-  ['one that is none is passed over', { locale: 'ar "x' }, { pfb_app_locale: 'de' }, 'de'],
-  ['an old name is a new one', { locale: 'iw-IL' }, {}, 'he-il'],
-  ['the application has a cookie', {}, { ...signedIn, pfb_app_locale: 'de', pfb_locale: 'it' }, 'de'],
+  ['the URL takes precedence', { locale: 'AR-SA' }, { pfb_app_locale: 'de' }, 'ar-sa'],
+  ['an invalid locale in the URL is ignored', { locale: 'ar "x' }, { pfb_app_locale: 'de' }, 'de'],
+  ['an outdated language code is replaced', { locale: 'iw-IL' }, {}, 'he-il'],
+  ['the application uses its own cookie', {}, { ...signedIn, pfb_app_locale: 'de', pfb_locale: 'it' }, 'de'],
   [
-    'the builder has its own',
+    'the builder uses its own cookie',
     { mode: 'config' },
     { ...signedIn, pfb_app_locale: 'de', pfb_locale: 'it' },
     'it',
   ],
-  ['then comes the user', {}, signedIn, 'fr'],
-  ['a damaged sign-in says nothing', {}, { corvane_auth: '{"culture' }, 'pt-br'],
+  ['without a cookie, the user’s account decides', {}, signedIn, 'fr'],
+  ['a damaged sign-in cookie is ignored', {}, { corvane_auth: '{"culture' }, 'pt-br'],
 ])('locale: %s', (_, query, cookies, locale) => {
   expect(chooseLocale({ query, cookies, browser: 'pt-BR' })).toBe(locale)
 })

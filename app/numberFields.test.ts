@@ -29,7 +29,7 @@ const kinds: Record<string, () => [control: Control, label: string | null, store
     const box = new NumberBox({ label: 'Width' })
     return [box, 'Width', () => box.getValue()]
   },
-  'a value of a feature': () => {
+  'an attribute': () => {
     const editor = new NumberEditor(new Field(description))
     return [editor, null, () => editor.getValue()]
   },
@@ -37,7 +37,7 @@ const kinds: Record<string, () => [control: Control, label: string | null, store
     const box = boxes.number({ field: compared, fields: [compared], url: '', label: 'Width' })
     return [box.control, 'Width', () => box.read()]
   },
-  'a record of a task': () => {
+  'a record for a geoprocessing task': () => {
     const rows = new RecordRows([description], [])
     return [rows, null, () => rows.records[0]?.['WIDTH']]
   },
@@ -57,7 +57,7 @@ const kinds: Record<string, () => [control: Control, label: string | null, store
     const box = new DistanceBox({ id: 'distance', label: 'Width', unit: 'm', range, value: 0 })
     return [box, null, () => box.value]
   },
-  'an analysis': () => {
+  'an analysis tool': () => {
     const field = new NumbersField('Width')
     return [field, null, () => field.read()]
   },

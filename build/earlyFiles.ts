@@ -6,7 +6,7 @@ import type { Plugin, Rolldown } from 'vite'
  */
 export default function earlyFiles(): Plugin {
   return {
-    name: 'early-files',
+    name: 'start-preloads',
     apply: 'build',
     generateBundle: {
       order: 'post',

@@ -38,7 +38,7 @@ export default function fewFiles(app: string): Plugin {
   const bundles = bundlesOf(app)
   const members = new Map<string, Set<string>>()
   return {
-    name: 'few-files',
+    name: 'module-groups',
     apply: 'build',
     config: () => ({
       build: {

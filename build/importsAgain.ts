@@ -3,7 +3,7 @@ import type { Plugin } from 'vite'
 /** Lets `importWith` load the files of dynamic imports, because browsers never request a script again if it hangs. */
 export default function importsAgain(app: string): Plugin {
   return {
-    name: 'imports-again',
+    name: 'import-retries',
     apply: 'build',
     transform: {
       filter: { id: /vite\/preload-helper/ },

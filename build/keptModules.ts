@@ -7,7 +7,7 @@ import type { Plugin } from 'vite'
  */
 export default function keptModules(isOn: boolean): Plugin {
   return {
-    name: 'kept-modules',
+    name: 'cached-modules',
     enforce: 'pre',
     apply: 'serve',
     configureServer({ middlewares }) {

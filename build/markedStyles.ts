@@ -7,7 +7,7 @@ const mark = /--kesto-styles:\s*whole;?/
  */
 export default function markedStyles(): Plugin {
   return {
-    name: 'marked-styles',
+    name: 'styles-marker',
     apply: 'build',
     generateBundle: {
       order: 'post',

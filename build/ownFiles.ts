@@ -41,7 +41,7 @@ export default function ownFiles(): Plugin {
     existsSync(inPlace(name)) &&
     !known[name]?.includes(digestOf(readFileSync(inPlace(name))))
   return {
-    name: 'own-files',
+    name: 'user-files',
     apply: 'build',
     // Tests and benchmarks build into their own folders, which can be emptied.
     config: ({ build }) => ({ build: { emptyOutDir: isAbsolute(build!.outDir!) } }),

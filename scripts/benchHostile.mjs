@@ -47,7 +47,11 @@ export default async function benchHostile(word = '') {
         asker.postMessage(index)
         return once(asker, 'message')
       })
-      table[name] = { ...longest, 'without it': Math.max(...Object.values(usual)), aim: 'at most 1000' }
+      table[name] = {
+        ...longest,
+        'without the requests': Math.max(...Object.values(usual)),
+        aim: 'at most 1000',
+      }
     }
     await Promise.all([asker.terminate(), reader.terminate()])
     console.log('Longest waits (ms) while a client sends')

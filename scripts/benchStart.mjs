@@ -105,8 +105,8 @@ export function printStarts(started) {
     time: ['first tile (ms)', 'at most 1.5 times'],
     tools: ['tools (ms)'],
     search: ['search (ms)'],
-    requests: ['requests before then', 'at most 20'],
-    size: ['compressed scripts before then (kB)', 'at most 300'],
+    requests: ['requests before the first tile', 'at most 20'],
+    size: ['compressed scripts before the first tile (kB)', 'at most 300'],
   }
   const table = Object.entries(started).flatMap(([device, pages]) =>
     Object.entries(rows).map(([name, [what, aim]]) => {

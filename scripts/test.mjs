@@ -102,7 +102,7 @@ export default async function test() {
   else
     console.log('\nThe services were not tested on a PostgreSQL server because none with PostGIS was found.')
 
-  console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll is well.')
+  console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll tests passed.')
   const counts = counted.map((name) => countTests(name, failed.includes(name)))
   const [passed, wrong] = ['passed', 'failed'].map((kind) =>
     counts.reduce((sum, count) => sum + count[kind], 0),

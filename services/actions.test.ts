@@ -66,12 +66,12 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
     { notUnsharedFrom: [] },
   ],
   'delete an item': () => [`${content}/items/${item}/delete`, {}, { success: true }],
-  'read a file for a map': () => [
+  'convert a file to features': () => [
     `${portal}/content/features/generate`,
     { file, filetype: 'csv' },
     { featureCollection: {} },
   ],
-  'trade a sign-in': () => [`${portal}/oauth2/token`, { grant_type: 'x' }, { error: { code: 400 } }],
+  'exchange a sign-in code': () => [`${portal}/oauth2/token`, { grant_type: 'x' }, { error: { code: 400 } }],
   'add a record': () => [
     `${requests}/applyEdits`,
     { adds: JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: place }]) },
@@ -97,7 +97,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
     { deletes: record },
     { deleteResults: [{ success: true }] },
   ],
-  'open a review': () => [
+  'start a review session': () => [
     `${review}/Utilities/createReviewerSession`,
     { sessionName: title },
     { sessionAttributes: { sessionName: title } },
@@ -109,7 +109,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
     {},
     { result: 'error' },
   ],
-  'move reports on': () => [
+  'change the status of reports': () => [
     `${review}/ReviewerResults/updateLifecycleStatus`,
     {
       lifecycleStatus: '2',
@@ -124,7 +124,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
     { file },
     { success: true },
   ],
-  'begin a job': () => [
+  'submit a job': () => [
     `${services}/Planning/Nearby/GPServer/FindBuildings/submitJob`,
     { Places: features },
     { jobStatus: expect.any(String) },
@@ -140,7 +140,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
     // The request was accepted, and only failed because the map is empty.
     { error: { code: 400 } },
   ],
-  'keep an analysis': () => [
+  'save the result of an analysis': () => [
     `${services}/Utilities/Analysis/GPServer/CreateBuffers/execute`,
     { inputLayer: features, distances: '[1]', outputName: title },
     { results: [{ value: { itemId: expect.any(String) } }] },

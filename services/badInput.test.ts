@@ -91,17 +91,17 @@ const form = (type: string, body: string) =>
   `POST ${world}/0/query HTTP/1.1\r\nHost: localhost\r\nContent-Type: ${type}\r\nContent-Length: ${Buffer.byteLength(body)}\r\nConnection: close\r\n\r\n${body}`
 
 test.each([
-  ['an address with half an escape', head('/server/rest/services/%ZZ/MapServer')],
-  ['a quotation mark in the host', head(world, 'a"b')],
-  ['no host', `GET ${world} HTTP/1.1`],
-  ['no method', 'nonsense'],
+  ['a URL with an incomplete escape sequence', head('/server/rest/services/%ZZ/MapServer')],
+  ['a host name with a quotation mark', head(world, 'a"b')],
+  ['a request without a host', `GET ${world} HTTP/1.1`],
+  ['a request without a method', 'nonsense'],
   [
-    'a cut form',
+    'a truncated form',
     form('multipart/form-data; boundary=a', '--a\r\nContent-Disposition: form-data; name="f"\r\n\r\nj'),
   ],
-  ['a form of no kind', form('application/xml', '<where/>')],
-  ['half a record', form('application/json', '{"where":')],
-  ['deep JSON', form('application/json', `{"where":${'['.repeat(50_000)}${']'.repeat(50_000)}}`)],
+  ['a form with an unsupported content type', form('application/xml', '<where/>')],
+  ['incomplete JSON', form('application/json', '{"where":')],
+  ['deeply nested JSON', form('application/json', `{"where":${'['.repeat(50_000)}${']'.repeat(50_000)}}`)],
 ])('%s gets an error record in response', async (_, request) => {
   const text = request.includes('\r\n\r\n') ? request : `${request}\r\nConnection: close\r\n\r\n`
   const answer = await rawAnswer(text)

@@ -48,7 +48,9 @@ let questions = 0
 
 // Several tests run at a time. If one blocks the services, others fail, too: run each alone (`-t`) to find the cause.
 for (const [name, ask, code] of reaching)
-  test(`${name} holds up nobody`, { concurrent: !filling.test(name) }, () => holdsUpNobody(ask, code))
+  test(`${name}: other requests stay fast`, { concurrent: !filling.test(name) }, () =>
+    holdsUpNobody(ask, code),
+  )
 
 async function holdsUpNobody(ask: (typeof hostile)[number][1], code?: number) {
   const { address, accounts } = services
@@ -103,10 +105,13 @@ describe('an image is measured before it is opened', () => {
 })
 
 test.each([
-  ['unpacked', {}],
-  ['packed by LZW', { packing: 5, data: lzwOf(1000) }],
-  ['packed by Zstandard', { packing: 50000, data: zstandardOf(1000) }],
-  ['packed by runs', { packing: 32773, data: new Uint8Array(16).map((_, index) => (index % 2 ? 0 : 129)) }],
+  ['without compression', {}],
+  ['with LZW compression', { packing: 5, data: lzwOf(1000) }],
+  ['with Zstandard compression', { packing: 50000, data: zstandardOf(1000) }],
+  [
+    'with PackBits compression',
+    { packing: 32773, data: new Uint8Array(16).map((_, index) => (index % 2 ? 0 : 129)) },
+  ],
 ])('a GeoTIFF %s is read', async (_, wish) => {
   const { values, corner, wkid } = await readRaster('a.tif', tiffOf(wish))
   expect({ length: values.length, corner, wkid }).toEqual({

@@ -34,17 +34,20 @@ test('only one program can use a folder at a time, and a killed program releases
   ;(await lockFolder(folder))()
 })
 
-onUnix('it belongs to a program with temporary files of its own, also while that stands still', async () => {
-  const folder = newFolder()
-  const holding = taking(folder, "process.stdout.write('held') && setInterval(() => {}, 1000)")
-  const program = spawn(process.execPath, holding, { env: { ...process.env, TMPDIR: newFolder() } })
-  await once(program.stdout, 'data')
-  program.kill('SIGSTOP')
-  await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
-  program.kill('SIGKILL')
-  await once(program, 'exit')
-  ;(await lockFolder(folder))()
-})
+onUnix(
+  'a paused program keeps its folder locked, even from programs with another temporary folder',
+  async () => {
+    const folder = newFolder()
+    const holding = taking(folder, "process.stdout.write('held') && setInterval(() => {}, 1000)")
+    const program = spawn(process.execPath, holding, { env: { ...process.env, TMPDIR: newFolder() } })
+    await once(program.stdout, 'data')
+    program.kill('SIGSTOP')
+    await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
+    program.kill('SIGKILL')
+    await once(program, 'exit')
+    ;(await lockFolder(folder))()
+  },
+)
 
 test("deleting the folder doesn't release it while its program is running", async () => {
   const folder = join(newFolder(), 'data')
@@ -55,7 +58,7 @@ test("deleting the folder doesn't release it while its program is running", asyn
   ;(await lockFolder(folder))()
 })
 
-onUnix('a copy of it is free, with whatever else a copying program leaves there', async () => {
+onUnix('a copy of a locked folder isn’t locked, even if copying leaves other files in it', async () => {
   const [folder, copy] = [newFolder(), join(newFolder(), 'copy')]
   const release = await lockFolder(folder)
   execFileSync('cp', ['-r', folder, copy])

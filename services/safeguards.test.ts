@@ -20,15 +20,20 @@ const open = async (settings: Partial<Settings>, application = import.meta.dirna
 const balanced = await open({ loadBalancers: ['127.0.0.1', '10.0.0.5'] })
 
 test.each([
-  ['of a visitor without a balancer', '198.51.100.7', undefined, '198.51.100.7'],
-  ['that a visitor claims', '198.51.100.7', '203.0.113.1', '198.51.100.7'],
-  ['that a visitor claims before a balancer', '127.0.0.1', '203.0.113.1, 198.51.100.7', '198.51.100.7'],
-  ['behind two balancers', '127.0.0.1', '203.0.113.1, 198.51.100.7, 10.0.0.5', '198.51.100.7'],
-  ['claimed on the balancer’s own machine', '127.0.0.1', '203.0.113.1, 127.0.0.1', '127.0.0.1'],
-  ['with its port', '127.0.0.1', '198.51.100.7:5012', '198.51.100.7'],
-  ['that is none', '127.0.0.1', 'nobody', ''],
-  ['of the newer kind, as one of many', '2001:db8:1:2:3:4:5:6', undefined, '2001:db8:1:2'],
-  ['of the newer kind, cut short', '2001:db8::6', undefined, '2001:db8:0:0'],
+  ['that connects directly', '198.51.100.7', undefined, '198.51.100.7'],
+  ['that a visitor makes up', '198.51.100.7', '203.0.113.1', '198.51.100.7'],
+  [
+    'that a visitor makes up behind a load balancer',
+    '127.0.0.1',
+    '203.0.113.1, 198.51.100.7',
+    '198.51.100.7',
+  ],
+  ['behind two load balancers', '127.0.0.1', '203.0.113.1, 198.51.100.7, 10.0.0.5', '198.51.100.7'],
+  ['on the load balancer’s own machine', '127.0.0.1', '203.0.113.1, 127.0.0.1', '127.0.0.1'],
+  ['with a port', '127.0.0.1', '198.51.100.7:5012', '198.51.100.7'],
+  ['that isn’t valid', '127.0.0.1', 'nobody', ''],
+  ['in IPv6, with its whole network', '2001:db8:1:2:3:4:5:6', undefined, '2001:db8:1:2'],
+  ['in IPv6, abbreviated', '2001:db8::6', undefined, '2001:db8:0:0'],
 ])('the right visitor is found for an address %s', async (_, remoteAddress, forwarded, visitor) => {
   const headers = { host: 'maps.example', ...(forwarded && { 'x-forwarded-for': forwarded }) }
   expect((await balanced.inject({ url: '/visitor', remoteAddress, headers })).json()).toEqual({ visitor })

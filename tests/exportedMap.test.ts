@@ -90,7 +90,7 @@ test('taps describe areas and measure distances, and each button responds only o
   await popup.getByText('Wind <b>Advisory</b>').waitFor()
   const { x, y, width, height } = (await popup.boundingBox())!
   expect(x >= 0 && y >= 0 && x + width <= 390 && y + height <= 780).toBe(true)
-  expect(y > 390 || y + height < 390, 'what was tapped is still seen').toBe(true)
+  expect(y > 390 || y + height < 390, 'the tapped location stays visible').toBe(true)
 
   const measure = page.getByRole('button', { name: 'Measure a distance' })
   await measure.tap()

@@ -55,7 +55,7 @@ const faults = `
     for (let y = 5; y < innerHeight; y += 20) {
       const box = document.elementFromPoint(x, y)?.closest('.strange')?.parentElement.getBoundingClientRect()
       if (box && (x < box.left - 5 || y < box.top - 5 || x > box.right + 5 || y > box.bottom + 5))
-        found.add('out of its box')
+        found.add('outside its box')
     }
   for (const { localName } of document.querySelectorAll('.strange :is(input, textarea, form, iframe, [popover])'))
     found.add(localName)

@@ -17,15 +17,15 @@ import { foldersAtStart } from '../build/fewFiles'
 import ownFiles from '../build/ownFiles'
 
 function makeFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'own-files-test-'))
+  const folder = mkdtempSync(join(tmpdir(), 'user-files-test-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   return folder
 }
 
 test.each([
-  ['a short one', '{ "map": {} }', []],
+  ['a minimal one', '{ "map": {} }', []],
   [
-    'one with a widget of the built application alone',
+    'one with a widget that only the built application has',
     '{ "theme": { "name": "Plain" }, "widgetOnScreen": { "widgets": [{}, { "uri": "widgets/Mine/Widget" }] } }',
     ['themes/Plain/'],
   ],
@@ -101,9 +101,9 @@ test('files that users have added to the built application survive every build, 
     'licences.txt': 'ours',
   }
   const breakOff = () => {
-    throw new Error('Broken off')
+    throw new Error('Interrupted')
   }
-  await expect(buildAll('console.log(2)', next, 'dist', breakOff)).rejects.toThrow('Broken off')
+  await expect(buildAll('console.log(2)', next, 'dist', breakOff)).rejects.toThrow('Interrupted')
   const said = vi.spyOn(console, 'log')
   for (const code of ['console.log(3)', 'console.log(4)'])
     await buildAll(code, { ...next, 'texts.json': 'third' })

@@ -18,7 +18,7 @@ const start = `
  */
 const promised: [what: string, code: string, answer: unknown][] = [
   [
-    'modules of functions as one object',
+    'modules with functions, which also export them as one object',
     `const ids = ['symbols/jsonUtils', 'renderers/jsonUtils', 'geometry/jsonUtils', 'urlUtils', 'deferredUtils', 'lang']
     const formats = ['JpgPlus', 'LercCodec', 'Png', 'Raw', 'Zlib'].map((name) => 'layers/rasterFormats/' + name)
     const modules = await Promise.all([...ids, ...formats].map((id) => import('corvane/' + id)))
@@ -26,7 +26,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [true, true],
   ],
   [
-    'corvane/controls/SingleFilter, which the framework has',
+    'corvane/controls/SingleFilter: the same class as in kesto',
     `const names = ['corvane', 'kesto'].map((folder) => import(folder + '/controls/SingleFilter'))
     const [one, other] = await Promise.all(names)
     return !!one.default && one.default === other.default`,
@@ -54,14 +54,14 @@ const promised: [what: string, code: string, answer: unknown][] = [
     ['string', 'corvaneSMSCircle'],
   ],
   [
-    'corvane/orlune/Portal: a list as a result, an offer of the marketplace',
+    'corvane/orlune/Portal: an array as a result, and a marketplace listing',
     `const { PortalResult, PortalListing } = await import('corvane/orlune/Portal')
     const offer = new PortalListing({ itemId: 'a', banner: 'b.png' }, 'https://portal.example/')
     return [await PortalResult([1, 2, 3]).total, offer.banner, offer.properties.version]`,
     [3, 'https://portal.example/content/listings/a/info/b.png', '1.0'],
   ],
   [
-    'corvane/controls/analysis/utils.createPointFeatureCollection, with a picture that any page can show',
+    'corvane/controls/analysis/utils.createPointFeatureCollection, with an image that any page can load',
     `const { default: utils } = await import('corvane/controls/analysis/utils')
     const { layerDefinition } = utils.createPointFeatureCollection('Places')
     const { symbol } = layerDefinition.drawingInfo.renderer
@@ -71,7 +71,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     ['Places', true, true],
   ],
   [
-    "corvane/tasks/Task: a derived task's way to its end",
+    'corvane/tasks/Task: a derived task reports its result or error',
     `const { default: Task } = await import('corvane/tasks/Task')
     const { default: request } = await import('corvane/request')
     class Namer extends Task {
@@ -103,7 +103,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     ['Light', 'Light', 'Light', 404, 'errback', 'rejected'],
   ],
   [
-    'corvane/tasks/Geoprocessor: how far a job is, as the third function of then',
+    'corvane/tasks/Geoprocessor: the progress of a job, in the third callback of then',
     `const { default: Geoprocessor } = await import('corvane/tasks/Geoprocessor')
     const task = new Geoprocessor(services + 'Planning/Printing/GPServer/Get%20Layout%20Templates%20Info')
     const heard = []
@@ -112,7 +112,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     ['corvaneJobSucceeded', 'corvaneJobSucceeded'],
   ],
   [
-    "corvane/layers/OrluneImageServiceLayer: all of the service's description; corvane/controls/Legend follows its rule",
+    'corvane/layers/OrluneImageServiceLayer: the properties of the service; corvane/controls/Legend follows the rendering rule',
     `const { default: Layer } = await import('corvane/layers/OrluneImageServiceLayer')
     const { default: Legend } = await import('corvane/controls/Legend')
     const { default: RasterFunction } = await import('corvane/layers/RasterFunction')
@@ -131,7 +131,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [true, 1, 'Fictional data', true, true],
   ],
   [
-    'corvane/layers/FeatureLayer: what became of edits, in their order and by name',
+    'corvane/layers/FeatureLayer: the results of edits, by position and by name',
     `const { default: FeatureLayer } = await import('corvane/layers/FeatureLayer')
     const { default: Graphic } = await import('corvane/graphic')
     const fields = [{ name: 'ID', type: 'corvaneFieldTypeOID' }]
@@ -145,7 +145,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [true, true, [], [], true],
   ],
   [
-    'corvane/controls/Directions: its request, its state, its maneuvers',
+    'corvane/controls/Directions: route parameters, watched properties, and maneuvers',
     `const { default: Directions } = await import('corvane/controls/Directions')
     const { default: Point } = await import('corvane/geometry/Point')
     const stops = [[-96.71, 40.815], [-96.69, 40.81]].map((at) => new Point(at, 4326))
@@ -170,7 +170,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [['directions', 'displayedRouteGraphics', 'routeTask', 'solveResult'], true, true, true],
   ],
   [
-    "corvane/controls/Search: its state, and what a source's own template may say",
+    "corvane/controls/Search: watched properties, and the variables in a source's template",
     `const { default: Search } = await import('corvane/controls/Search')
     const { default: InfoTemplate } = await import('corvane/InfoTemplate')
     const search = new Search({ map, autoNavigate: false }, place())
@@ -194,7 +194,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [['highlightGraphic', 'searchResults', 'selectedResult'], 'orluneSearch', 'moreItem', true],
   ],
   [
-    'corvane/controls/InfoWindow at a plain pixel, while the map moves',
+    'corvane/controls/InfoWindow: a window at a pixel moves along with the map',
     `const { default: InfoWindow } = await import('corvane/controls/InfoWindow')
     const window = new InfoWindow({}, place())
     window.setMap(map)
@@ -217,7 +217,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     3,
   ],
   [
-    "corvane/controls/LayerSwipe: a lens in the map's middle, also before its style is there",
+    "corvane/controls/LayerSwipe: a lens at the map's center, even before its style sheet has loaded",
     `const { default: LayerSwipe } = await import('corvane/controls/LayerSwipe')
     const swipe = new LayerSwipe({ map, type: 'scope', layers: [map.layerIds[0]] }, document.createElement('div'))
     swipe.domNode.style.cssText = 'position: absolute; inset: 0'
@@ -233,7 +233,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     true,
   ],
   [
-    'corvane/controls/Scalebar, LocateButton, Measurement: what they know',
+    'corvane/controls/Scalebar, LocateButton, Measurement: public properties',
     `const { default: Scalebar } = await import('corvane/controls/Scalebar')
     const { default: LocateButton } = await import('corvane/controls/LocateButton')
     const { default: Measurement } = await import('corvane/controls/Measurement')
@@ -258,7 +258,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     ['corvaneDecimalDegrees', 'number', null, 'polygon', 10, 50],
   ],
   [
-    'corvane/controls/BrowseItems with a plug-in of its own',
+    'corvane/controls/BrowseItems with a custom plug-in',
     `const { default: BrowseItems } = await import('corvane/controls/BrowseItems')
     const browser = new BrowseItems({ portalUrl: location.origin + '/portal', plugin: 'libs/Maps' }, place())
     browser.startup()
@@ -269,7 +269,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     'type:"Web Map"',
   ],
   [
-    "kesto/controls/DrawBox gives the map's pop-ups back",
+    "kesto/controls/DrawBox enables the map's pop-ups again",
     `const { default: DrawBox } = await import('kesto/controls/DrawBox')
     const box = new DrawBox({ map })
     box.disableWebMapPopup()
@@ -280,7 +280,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [true, true],
   ],
   [
-    'kesto/controls/Popup.onMoving, with its event at each move',
+    'kesto/controls/Popup.onMoving, with the event of each move',
     `const { default: Popup } = await import('kesto/controls/Popup')
     const heard = []
     class Followed extends Popup {

@@ -92,7 +92,7 @@ const answer = (answers: Record<string, object>) => `
 
 /** What modules by other developers import, what they do with it, and the result. */
 const promises: Record<string, [code: string, result: unknown]> = {
-  'kesto/BaseWidget: template, style class and elements': [
+  'kesto/BaseWidget: template, CSS class, and elements': [
     `const { innerHTML, classList } = await wait(() => document.querySelector('#outside li')?.closest('#outside'))
     return [innerHTML, classList.contains('outside')]`,
     [
@@ -100,7 +100,7 @@ const promises: Record<string, [code: string, result: unknown]> = {
       true,
     ],
   ],
-  "kesto/BaseWidgetPanel and its frames: a theme's own template, options and texts": [
+  "kesto/BaseWidgetPanel and its frames: a theme's own template, options, and texts": [
     `const uri = 'themes/OutsideTheme/panels/OutsidePanel/Panel'
     await wait(() => _panelManager.map)
     const element = { id: 'inside', uri: 'widgets/Outside/Widget', label: 'Tools' }
@@ -153,7 +153,7 @@ const promises: Record<string, [code: string, result: unknown]> = {
     return wait(() => globalThis.isAsked)`,
     true,
   ],
-  'kestoNls: texts of the filter': [
+  'kestoNls: filter texts': [
     `const { filterBuilder } = kestoNls
     return ['invalidSQL', 'cantParseSQL'].map((name) => filterBuilder[name] === filterBuilder.error[name])`,
     [true, true],

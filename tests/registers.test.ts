@@ -102,10 +102,10 @@ const tools: [name: string, steps: ((page: Page) => Promise<void>) | null, whole
 ]
 
 test.each([
-  ['lists no ids', 1, true],
-  ['describes its fields in small letters', 3, true],
-  ['keeps the ids of its records to itself', 4, true],
-  ['keeps records to itself, too', 5, false],
+  ['lists no IDs', 1, true],
+  ['has lowercase field names', 3, true],
+  ['leaves out the IDs of its records', 4, true],
+  ['returns only the first records', 5, false],
 ])('if a server %s, every tool has all records or says that some are missing', async (_, id, isWhole) => {
   const { page } = await openApplication('', { config: configFor(id), serve: serveMap(id) })
   const count = `return _viewerMap.getLayer('monuments')?.graphics.length`

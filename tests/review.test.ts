@@ -76,7 +76,7 @@ const received = async (page: Page) => {
 }
 
 test.each([
-  ['in an office', undefined],
+  ['on a desktop', undefined],
   ['on a phone', phone],
 ])(
   '%s, a user can report a hydrant, a location, and a line, and all of them are counted',

@@ -101,11 +101,15 @@ test('on a phone, a panel docks, folds, and fills the page, and it floats again 
 })
 
 test.each([
-  ['is cut off', '{"map": {"item', 'is damaged'],
+  ['is truncated', '{"map": {"item', 'is damaged'],
   ['is a list', [], "This isn't an application configuration"],
-  ['names no portal that there is', configWith({ portalUrl: '/nowhere' }), "/nowhere can't be reached"],
   [
-    'names no map that there is',
+    'specifies a portal that doesn’t exist',
+    configWith({ portalUrl: '/nowhere' }),
+    "/nowhere can't be reached",
+  ],
+  [
+    'specifies a map that doesn’t exist',
     configWith({ map: { itemId: 'nothing' } }),
     'The map "nothing" can\'t be opened',
   ],
@@ -295,8 +299,8 @@ test('a deployment can run its own code before and after the start', async () =>
 const item = '/portal/sharing/rest/content/items/mapping-application/data?f=json'
 
 test.each([
-  ['by its id', 'portal/apps/panelview/?id=mapping-application'],
-  ['by the address of its data', `?config=${encodeURIComponent(item)}`],
+  ['by its ID', 'portal/apps/panelview/?id=mapping-application'],
+  ['by the URL of its data', `?config=${encodeURIComponent(item)}`],
 ])(
   "the portal's application item, specified %s, opens the same application as the file",
   async (_, query) => {

@@ -41,7 +41,7 @@ export default async function startProcesses(count: number, options: Options) {
 
 async function begun(child: ChildProcess): Promise<Pick<Services, 'address'>> {
   const failed = once(child, 'exit').then(() => {
-    throw new Error('The services ended before they answered.')
+    throw new Error('The services ended before they were ready.')
   })
   const [started] = await Promise.race([once(child, 'message'), failed])
   failed.catch(() => {})

@@ -53,9 +53,9 @@ test.each(languages)('every text is translated, with its placeholders and markup
       return differ || cases.some((name) => !forms[name])
     })
     return [
-      ...unfit.map(([key]) => `${file} lacks a form of ${key}, or a place for its number`),
+      ...unfit.map(([key]) => `${file} lacks a plural form of ${key}, or the placeholder for its number`),
       ...missing.map(([key]) => `${file} lacks ${key}`),
-      ...others.map(([key, text]) => `${file} has other places or markup in ${key}: ${text}`),
+      ...others.map(([key, text]) => `${file} has other placeholders or markup in ${key}: ${text}`),
     ]
   })
   expect(faults).toEqual([])

@@ -187,10 +187,10 @@ misnamed.widgetPool.widgets![2]!.id = '_2_inPool'
 misnamed.widgetPool.groups![0]!.widgets[0]!.id = '_9_inPool'
 
 test.each([
-  ['with ids', older],
-  ['without ids', withoutIds(older)],
-  ['with one that is linked', doubled],
-  ['with links to ids that weren’t saved', misnamed],
+  ['with IDs', older],
+  ['without IDs', withoutIds(older)],
+  ['with one linked tool', doubled],
+  ['with links to IDs that weren’t saved', misnamed],
 ])(
   'in an older file of a theme without a menu, each tool is there once, however often it is saved: %s',
   (_, file) => {
@@ -215,7 +215,7 @@ test.each([
 
 test.each([
   ['along the edge', { left: 0, right: 0, bottom: 0 }],
-  ['none', undefined],
+  ['no position', undefined],
 ])(
   'no other tool gets the position that the attribute table had, even in an older file: %s',
   (_, position) => {
@@ -299,8 +299,8 @@ test('tools on the map of a theme without a menu move to the next menu, includin
 })
 
 test.each([
-  ['that is hidden', {}, { visible: false }],
-  ['where it is noted not to be the menu’s', { index: notInMenu }, {}],
+  ['if that one is hidden', {}, { visible: false }],
+  ['if it is marked as not belonging to the menu', { index: notInMenu }, {}],
 ])("a tool on the map doesn't replace one of the same kind in the menu %s", (_, shown, inMenu) => {
   const [one, other] = [widget('Legend', { id: 'a', ...shown }), widget('Legend', { id: 'b', ...inMenu })]
   const bench = new Bench({ ...billboard([one]), widgetPool: { widgets: [other] } })

@@ -23,7 +23,7 @@ const lists = {
 
 /** Sign in as a publisher to run the tools. Their messages appear below them. */
 export default (async (show, open) => {
-  const ground = show('their map', make('div'), { width: 700, height: 400 })
+  const ground = show('the map for the tools', make('div'), { width: 700, height: 400 })
   ground.style.blockSize = '100%'
   const map = new CorvaneMap(ground, { center: [-96.7026, 40.8136], zoom: 14 })
   map.addLayer(new OrluneTiledMapServiceLayer(`${server}/Ground/MapServer`))

@@ -10,8 +10,8 @@ export default (async (show) => {
   )
   await whenLoaded(layer)
   const stored = new Graphic({ attributes: { [layer.objectIdField]: 1 } })
-  show('the files of a request', new AttachmentEditor(), { width: 350 }).showAttachments(stored, layer)
-  show('of one that is not stored yet', new AttachmentEditor(), { width: 350 }).showAttachments(
+  show('the attachments of a feature', new AttachmentEditor(), { width: 350 }).showAttachments(stored, layer)
+  show('for a feature that isn’t saved yet', new AttachmentEditor(), { width: 350 }).showAttachments(
     new Graphic(),
     layer,
   )

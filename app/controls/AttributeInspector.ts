@@ -10,18 +10,18 @@ const hosted = `${location.origin}/demo/server/rest/services`
 export default (async (show) => {
   const { STRING_FIELD_OPTION_RICHTEXT, STRING_FIELD_OPTION_TEXTAREA } = AttributeInspector
   await inspect('requests', `${hosted}/CitizenRequests/FeatureServer/0`)
-  await inspect('projects, with a formatted text and a time', `${server}/CityProjects/FeatureServer/1`, {
+  await inspect('projects, with rich text and a time', `${server}/CityProjects/FeatureServer/1`, {
     fieldInfos: [
       { fieldName: 'NAME', stringFieldOption: STRING_FIELD_OPTION_RICHTEXT },
-      { fieldName: 'LAND_USE', tooltip: 'What will stand there' },
+      { fieldName: 'LAND_USE', tooltip: 'Planned use of the land' },
       { fieldName: 'BUDGET', label: 'Budget' },
       { fieldName: 'DECIDED', format: { time: true } },
     ],
   })
-  await inspect('comments, in several lines', `${hosted}/CitizenRequests/FeatureServer/1`, {
+  await inspect('comments, in a multiline field', `${hosted}/CitizenRequests/FeatureServer/1`, {
     fieldInfos: [{ fieldName: 'COMMENT', stringFieldOption: STRING_FIELD_OPTION_TEXTAREA }],
   })
-  await inspect('to read only', `${hosted}/CitizenRequests/FeatureServer/0`, { isEditable: false })
+  await inspect('read-only', `${hosted}/CitizenRequests/FeatureServer/0`, { isEditable: false })
 
   /** Shows the first records of a layer, and stores every change. */
   async function inspect(caption: string, url: string, info: Partial<LayerInfo> = {}) {

@@ -24,15 +24,19 @@ const large = {
 export default ((show) => {
   const room = { width: 340, height: 260 }
   show('columns', new Chart(some), room)
-  show('bars of two series', new Chart({ ...some, kind: 'bar', series: two }), room)
+  show('bars for two series', new Chart({ ...some, kind: 'bar', series: two }), room)
   show('lines', new Chart({ ...some, kind: 'line', series: two }), room)
   show('a pie', new Chart({ ...some, kind: 'pie' }), room)
-  show('between two colours', new Chart({ ...some, kind: 'pie', colors: ['#43729b', '#c4d5ea'] }), room)
+  show(
+    'with colors between two given ones',
+    new Chart({ ...some, kind: 'pie', colors: ['#43729b', '#c4d5ea'] }),
+    room,
+  )
   show(
     'without axes',
     new Chart({ ...some, categoryAxis: { shown: false }, valueAxis: { shown: false } }),
     room,
   )
   show('100,000 columns', new Chart({ ...large, kind: 'column' }), room)
-  show('that scroll', new Chart({ ...large, kind: 'column', categoryRoom: 16.5 }), room)
+  show('100,000 columns that scroll', new Chart({ ...large, kind: 'column', categoryRoom: 16.5 }), room)
 }) satisfies Section

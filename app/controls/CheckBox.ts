@@ -3,7 +3,7 @@ import type { Section } from '../controls'
 
 export default ((show) => {
   const label = 'Show <b>roads</b>'
-  show('alone', new CheckBox())
+  show('without a label', new CheckBox())
   show('with a label', new CheckBox({ text: label }))
   show('checked', new CheckBox({ text: label, checked: true }))
   show('disabled', new CheckBox({ text: label, status: false }))

@@ -5,8 +5,8 @@ import type { Section } from '../controls'
 
 export default ((show) => {
   show('ColorPicker', new ColorPicker())
-  show('with a colour, without fields', new ColorPicker({ color: '#2b6cb0', showRgb: false, showHsv: false }))
+  show('with a color, without fields', new ColorPicker({ color: '#2b6cb0', showRgb: false, showHsv: false }))
   show('its panel', new ColorPanel({ value: '#2b6cb0' }))
   show('Transparency', new Transparency(), { width: 220 })
-  show('of an opacity of 0.3', new Transparency({ alpha: 0.3 }), { width: 220 })
+  show('with an opacity of 0.3', new Transparency({ alpha: 0.3 }), { width: 220 })
 }) satisfies Section

@@ -29,7 +29,7 @@ const tools = {
 }
 
 export default ((show) => {
-  const ground = show('click a shape to change it', make('div'), { width: 700, height: 450 })
+  const ground = show('click a shape to edit it', make('div'), { width: 700, height: 450 })
   ground.style.blockSize = '100%'
   const map = new CorvaneMap(ground, { extent: new Extent(-35e3, -22e3, 35e3, 22e3, spatialReference) })
   map.addLayer(new OrluneTiledMapServiceLayer(`${location.origin}/server/rest/services/Light/MapServer`))

@@ -29,9 +29,9 @@ export default ((show, open) => {
   button('a set of features', { type: 'FeatureSet', filename: 'towns', data: new FeatureSet(towns) })
   const table = { fields: ['name', 'rivers'], datas: [{ name: 'Paris', rivers: 'Seine, Marne' }] }
   button('a table', { type: 'table', filename: 'towns', data: table })
-  button('a layer that can not be read', { type: 'table', filename: 'towns', url: cities.replace('0', '99') })
+  button('a layer that can’t be loaded', { type: 'table', filename: 'towns', url: cities.replace('0', '99') })
   const progress = new ExportProgress({ fileName: 'Cities.csv', onCancel: () => progress.destroy() })
-  show('under way', progress, { width: 320 })
+  show('in progress', progress, { width: 320 })
   progress.expect(135_233)
   progress.advance(40_000)
   open('135,000 records', () => {

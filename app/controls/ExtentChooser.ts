@@ -5,7 +5,7 @@ export default ((show) => {
   const room = { width: 480, height: 300 }
   const portalUrl = `${location.origin}/portal`
   const itemId = 'demonstration'
-  show('where the web map opens', new ExtentChooser({ portalUrl, itemId }), room)
+  show('the initial extent of the web map', new ExtentChooser({ portalUrl, itemId }), room)
   const initExtent = {
     xmin: -1.2e6,
     ymin: 4.3e6,
@@ -14,5 +14,5 @@ export default ((show) => {
     spatialReference: { wkid: 102100 },
   }
   show('a given extent', new ExtentChooser({ portalUrl, itemId, initExtent }), room)
-  show('no such web map', new ExtentChooser({ portalUrl, itemId: 'nothing' }), room)
+  show('a web map that doesn’t exist', new ExtentChooser({ portalUrl, itemId: 'nothing' }), room)
 }) satisfies Section

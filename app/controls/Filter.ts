@@ -39,7 +39,7 @@ const examples: Example[] = [
     },
   },
   {
-    caption: 'requests of citizens, with names for codes and with days',
+    caption: 'citizen requests, with coded values and dates',
     url: requests,
     center: [-96.7, 40.82],
     zoom: 13,
@@ -64,7 +64,7 @@ function showExample(show: Show, { caption, url, center, zoom, where, addTo }: E
   const stored = make('output')
   const form = new FilterParameters()
   side.append(ground, buttons, form.domNode, stored)
-  show('what it changes', side, { width: 400 })
+  show('the filtered map', side, { width: 400 })
   const map = new CorvaneMap(ground, { center, zoom })
   map.addLayer(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`))
   const apply = addTo(map)
@@ -89,16 +89,16 @@ function showExample(show: Show, { caption, url, center, zoom, where, addTo }: E
     if (isAsking) form.build(url, await request<FilteredLayer>({ url, content: { f: 'json' } }), saved)
     else use(saved.expr ?? null)
   })
-  const answer = addButton('Answer', () => use(form.getFilterExpr()))
+  const answer = addButton('Apply', () => use(form.getFilterExpr()))
   answer.hidden = true
-  addButton('Open again', () => {
+  addButton('Reopen', () => {
     if (saved) void filter.buildByFilterObj(url, saved)
   })
 }
 
 export default ((show) => {
   for (const example of examples) showExample(show, example)
-  const gone = show('a layer that is not there', new Filter(), { width: 390 })
+  const gone = show('a layer that doesn’t exist', new Filter(), { width: 390 })
   void gone.buildByExpr(`${server}/World/MapServer/99`)
   void show('no expression yet', new Filter(), { width: 390 }).buildByExpr(requests)
 }) satisfies Section

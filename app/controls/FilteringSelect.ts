@@ -8,18 +8,14 @@ const entries = ['Ålesund', 'Bergen', 'Málaga', 'São Paulo', 'Zürich'].map((
 
 export default ((show) => {
   const [room, label] = [{ width: 260 }, 'Place']
-  show('one of a few', new FilteringSelect({ label, entries, value: 'Bergen' }), room)
+  show('a few options', new FilteringSelect({ label, entries, value: 'Bergen' }), room)
   const many = Array.from({ length: 10_000 }, (_, index) => ({ value: index, label: `Parcel ${index + 1}` }))
-  show('one of 10,000', new FilteringSelect({ label, entries: many, placeholder: 'Parcel' }), room)
+  show('10,000 options', new FilteringSelect({ label, entries: many, placeholder: 'Parcel' }), room)
   show(
-    'no longer in the list',
+    'a value that is no longer in the list',
     new FilteringSelect({ label, entries, value: 'Kristiania' }),
     room,
   ).reportValidity()
-  const late = show(
-    'on their way',
-    new FilteringSelect({ label, value: 'Bergen', keepsUnlisted: true }),
-    room,
-  )
+  const late = show('loading', new FilteringSelect({ label, value: 'Bergen', keepsUnlisted: true }), room)
   void late.loadEntries(() => new Promise(() => {}))
 }) satisfies Section

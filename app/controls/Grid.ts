@@ -32,12 +32,12 @@ export default (async (show) => {
   )
   grid.selected = [2, 3, 5]
   show(
-    'pages that fail',
+    'pages that fail to load',
     new Grid({ label: 'Cities', columns, store: open(`/switch/error:500${cities}`) }),
     room,
   )
   show(
-    'rows at hand, with markup of their own',
+    'local rows, with custom markup',
     new Grid({
       label: 'Parks',
       columns: [

@@ -17,7 +17,7 @@ async function drawSheet(width: number, height: number): Promise<File> {
 export default ((show, open) => {
   const defaultSelfSrc = 'images/shortcut.png'
   const chooser = show('cropped', new ImageChooser({ cropImage: true, showSelfImg: true, defaultSelfSrc }))
-  show('as it is', new ImageChooser({ showSelfImg: true, defaultSelfSrc }))
+  show('not cropped', new ImageChooser({ showSelfImg: true, defaultSelfSrc }))
   show('disabled', new ImageChooser({ showSelfImg: true, defaultSelfSrc })).disabled = true
   for (const [width, height] of [
     [1600, 1000],

@@ -6,7 +6,7 @@ import CorvaneMap from 'corvane/map'
 import type { Section } from '../controls'
 
 export default ((show) => {
-  const ground = show('their map', document.createElement('div'), { width: 600, height: 400 })
+  const ground = show('the map for the tools', document.createElement('div'), { width: 600, height: 400 })
   ground.style.blockSize = '100%'
   const map = new CorvaneMap(ground, { extent: new Extent(-10765100, 4984700, -10764500, 4985100, 102100) })
   const layer = new OrluneImageServiceLayer(

@@ -6,5 +6,5 @@ export default ((show) => {
   const itemTypes = ['Feature Service', 'Map Service']
   const room = { width: 770, height: 480 }
   show('services', new ItemSelector({ portalUrl, itemTypes, showOnlineItems: false }), room)
-  show('any item, of the online portal too', new ItemSelector({ portalUrl }), room)
+  show('all items, including the online portal', new ItemSelector({ portalUrl }), room)
 }) satisfies Section

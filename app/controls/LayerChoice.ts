@@ -21,10 +21,10 @@ export default ((show) => {
   const room = { width: 300 }
   const label = 'Layer'
   const map = makeMap('Parks', 'Streets', 'All that was reported by citizens in the last hundred years')
-  show('the first one', new LayerChoice({ map, label }), room)
-  show('chosen', new LayerChoice({ map, label }), room).setValue('layer1')
-  show('or none', new LayerChoice({ map, label, none: 'All layers' }), room)
+  show('the first layer selected', new LayerChoice({ map, label }), room)
+  show('another layer selected', new LayerChoice({ map, label }), room).setValue('layer1')
+  show('with an option for all layers', new LayerChoice({ map, label, none: 'All layers' }), room)
   show('no layers', new LayerChoice({ map: makeMap(), label }), room)
   const late = () => new Promise<never>(() => {})
-  show('on their way', new LayerChoice({ map, label, layersOf: late }), room)
+  show('loading', new LayerChoice({ map, label, layersOf: late }), room)
 }) satisfies Section

@@ -10,9 +10,12 @@ export default (async (show) => {
   const [createMapResponse, many] = await Promise.all([openMap('planning'), openMap('every-kind')])
   show('feature layers', new FeaturelayerChooserFromMap({ createMapResponse }), room)
   const tables = { showTable: true, showLayerFromFeatureSet: true, multiple: true }
-  show('any number, tables too', new FeaturelayerChooserFromMap({ createMapResponse, ...tables }), room)
-  show('what can be queried', new QueryableLayerChooserFromMap({ createMapResponse: many }), room)
+  show('several layers and tables', new FeaturelayerChooserFromMap({ createMapResponse, ...tables }), room)
+  show('layers that support queries', new QueryableLayerChooserFromMap({ createMapResponse: many }), room)
   show('any layer', new LayerChooserFromMap({ createMapResponse: many }), room)
   const layerChooser = new FeaturelayerChooserFromMap({ createMapResponse, types: ['polygon'] })
-  show('in a box', new LayerChooserFromMapWithDropbox({ layerChooser }), { width: 320, height: 320 })
+  show('in a drop-down box', new LayerChooserFromMapWithDropbox({ layerChooser }), {
+    width: 320,
+    height: 320,
+  })
 }) satisfies Section

@@ -98,14 +98,16 @@ export default ((show) => {
     return control
   }
   const ramps = () => [
-    layer('Colour, size and opacity', simple(marker(12, red), colours, sizes, opacities)),
-    layer('Opacity alone', simple(fill(blue), opacities)),
-    layer('Colour alone', simple(fill(blue), colours), 0.5),
-    layer('Size alone', simple(marker(12, blue), sizes)),
+    layer('Color, size, and opacity', simple(marker(12, red), colours, sizes, opacities)),
+    layer('Opacity only', simple(fill(blue), opacities)),
+    layer('Color only', simple(fill(blue), colours), 0.5),
+    layer('Size only', simple(marker(12, blue), sizes)),
   ]
   show('ramps and sizes', legend(ramps()), { width: 300 })
-  show('symbols on the other side', legend(ramps(), { arrangement: Legend.ALIGN_RIGHT }), { width: 300 })
+  show('symbols on the right', legend(ramps(), { arrangement: Legend.ALIGN_RIGHT }), { width: 300 })
   show('classes', legend([layer('Towns', breaks), layer('Half as strong', breaks, 0.5)]), { width: 300 })
-  show('heat and dots', legend([layer('Density', heat), layer('Who lives here', dots)]), { width: 300 })
-  show('nothing', legend([]), { width: 300 })
+  show('heat map and dot density', legend([layer('Density', heat), layer('Who lives here', dots)]), {
+    width: 300,
+  })
+  show('no layers', legend([]), { width: 300 })
 }) satisfies Section

@@ -7,8 +7,8 @@ export default ((show, open) => {
   const room = { width: 280, height: 120 }
   show('indicator', new LoadingIndicator(), room)
   show('shelter', new LoadingShelter(), room)
-  show('with a text of its own', new LoadingShelter({ loadingText: 'Reading 12 layers' }), room)
-  show('text alone', new LoadingShelter({ showLoading: false }), room)
+  show('with a custom text', new LoadingShelter({ loadingText: 'Reading 12 layers' }), room)
+  show('text only', new LoadingShelter({ showLoading: false }), room)
   open('Saved state', () => {
     const { title, restoreMap } = kestoNls.appState as { title: string; restoreMap: string }
     const prompt = new AppStatePopup({ nls: { title, restoreMap } }).placeAt(document.body)

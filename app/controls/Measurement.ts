@@ -7,7 +7,7 @@ import CorvaneMap from 'corvane/map'
 import type { Section } from '../controls'
 
 export default ((show) => {
-  const ground = show('their map', document.createElement('div'), { width: 600, height: 400 })
+  const ground = show('the map for the tools', document.createElement('div'), { width: 600, height: 400 })
   ground.style.blockSize = '100%'
   const map = new CorvaneMap(ground, { center: [10, 50], zoom: 4 })
   map.addLayer(new OrluneTiledMapServiceLayer(`${location.origin}/server/rest/services/Light/MapServer`))

@@ -5,7 +5,7 @@ import make from 'toolkit/make'
 import type { Section } from '../controls'
 
 export default ((show) => {
-  const ground = show('clicked on the map', make('div'), { width: 500, height: 300 })
+  const ground = show('click the map', make('div'), { width: 500, height: 300 })
   ground.style.cssText = 'position: relative; block-size: 100%'
   const map = new CorvaneMap(ground, { center: [-96.7026, 40.8136], zoom: 14 })
   map.addLayer(new OrluneTiledMapServiceLayer(`${location.origin}/server/rest/services/Light/MapServer`))
@@ -21,7 +21,7 @@ export default ((show) => {
     said.textContent = JSON.stringify(geometry)
   })
   finder.on('clear', () => said.replaceChildren())
-  show('or searched', finder, { width: 330 })
-  show('the place', said, { width: 330 })
+  show('or search', finder, { width: 330 })
+  show('the location', said, { width: 330 })
   finder.take()
 }) satisfies Section

@@ -27,7 +27,7 @@ export default ((_show, open) => {
       buttons,
     })
   })
-  open('As high as the page lets it be', () => {
+  open('As high as the page allows', () => {
     new Popup({ title: 'Choose a source', content: escapeHTML(text.repeat(60)) })
   })
 }) satisfies Section

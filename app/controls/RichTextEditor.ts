@@ -25,11 +25,11 @@ export default ((show) => {
     ...['||', 'fontName', 'fontSize', 'formatBlock'],
   ]
   const plugins = { chooseImage: (editor: RichTextEditor) => new ChooseImage(editor) }
-  show('with all kinds of tools', new RichTextEditor({ value, texts, commands, plugins, label: 'Text' }), {
+  show('with many tools', new RichTextEditor({ value, texts, commands, plugins, label: 'Text' }), {
     width: 640,
   })
   show(
-    'with few',
+    'with two tools',
     new RichTextEditor({ value: 'Short and plain', texts, commands: ['bold', 'italic'], label: 'Note' }),
   )
 }) satisfies Section

@@ -8,7 +8,7 @@ const server = `${location.origin}/server/rest/services`
 const layerOf = (path: string) => new FeatureLayer(`${server}/${path}`, { mode: FeatureLayer.MODE_SELECTION })
 
 export default ((show) => {
-  const ground = show('places, and records of two layers', document.createElement('div'), {
+  const ground = show('locations, and records of two layers', document.createElement('div'), {
     width: 900,
     height: 500,
   })
@@ -38,5 +38,7 @@ export default ((show) => {
   search.startup()
 
   show('one source', new Search({ map, sources: [countries] }), { width: 300 })
-  show('folded up', new Search({ map, sources: [countries], enableButtonMode: true }), { width: 300 })
+  show('collapsed to a button', new Search({ map, sources: [countries], enableButtonMode: true }), {
+    width: 300,
+  })
 }) satisfies Section

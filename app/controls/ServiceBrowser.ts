@@ -10,10 +10,10 @@ const hosted = `${location.origin}/demo/server/rest/services`
 export default ((show) => {
   const room = { width: 320 }
   show('layers and tables', new FeaturelayerServiceBrowser({ url: own, multiple: true }), room)
-  show('layers of lines', new FeaturelayerServiceBrowser({ url: hosted, types: ['polyline'] }), room)
-  show('what can be queried', new QueryableServiceBrowser({ url: own }), room)
+  show('line layers', new FeaturelayerServiceBrowser({ url: hosted, types: ['polyline'] }), room)
+  show('layers that support queries', new QueryableServiceBrowser({ url: own }), room)
   show('geocoding services', new GeocodeServiceBrowser({ url: own }), room)
-  show('tasks', new GpServiceBrowser({ url: own }), room)
+  show('geoprocessing tasks', new GpServiceBrowser({ url: own }), room)
   const late = own.replace('/server', '/switch/late:3000/server')
   show('slow', new FeaturelayerServiceBrowser({ url: late }), room)
 }) satisfies Section

@@ -10,11 +10,11 @@ export default ((show, open) => {
   const own = `${location.origin}/server/rest/services`
   const hosted = `${location.origin}/demo/server/rest/services`
   const specimens = {
-    'layers and tables, any number': new FeaturelayerServiceChooserContent({ url: own, multiple: true }),
-    'what can be queried': new QueryableServiceChooserContent({ url: hosted }),
+    'several layers and tables': new FeaturelayerServiceChooserContent({ url: own, multiple: true }),
+    'layers that support queries': new QueryableServiceChooserContent({ url: hosted }),
     tasks: new GpServiceChooserContent({ url: own }),
     'geocoding services': new GeocodeServiceChooserContent({ url: own }),
-    'a server that fails': new FeaturelayerServiceChooserContent({
+    'a server that doesn’t respond': new FeaturelayerServiceChooserContent({
       url: own.replace('/server', '/switch/status:503/server'),
     }),
   }

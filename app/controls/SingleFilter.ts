@@ -26,7 +26,7 @@ export default ((show) => {
   const room = make('div', 'kesto-filter')
   const told = make('p', '', { role: 'status' })
   room.append(filter.domNode, told)
-  show('one condition, and what it says', room)
+  show('one condition, and its text', room)
   room.addEventListener('focusout', () => {
     const part = filter.toJson()
     const { whereClause } = filter.builtSingleFilterString(part)

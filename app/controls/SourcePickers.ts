@@ -13,7 +13,7 @@ export default (async (show, open) => {
   const createMapResponse = await openMap('planning')
   const controlArgs = { portalUrl, createMapResponse, style: { height: '100%' } }
   for (const Popup of [FeaturelayerSourcePopup, QueryableLayerSourcePopup])
-    open(Popup === FeaturelayerSourcePopup ? 'a feature layer' : 'what can be queried', () => {
+    open(Popup === FeaturelayerSourcePopup ? 'a feature layer' : 'a layer that supports queries', () => {
       const popup = new Popup({ title: 'Select a layer', controlArgs })
       popup.on('cancel', () => popup.close())
       popup.on('ok', ({ name, url, definition }: SourcePopupItem) => {
@@ -21,10 +21,10 @@ export default (async (show, open) => {
         new Message({ title: name, text: `${url}\n${definition.type}` })
       })
     })
-  show('any number of layers', new FeaturelayerSource({ portalUrl, createMapResponse, multiple: true }), {
+  show('several layers', new FeaturelayerSource({ portalUrl, createMapResponse, multiple: true }), {
     width: 770,
     height: 560,
   })
-  show('tasks', new GpSource({ portalUrl }), { width: 770 })
+  show('geoprocessing tasks', new GpSource({ portalUrl }), { width: 770 })
   show('a route layer', new NetworkServiceChooser({ portalUrl }), { width: 770 })
 }) satisfies Section

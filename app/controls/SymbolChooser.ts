@@ -8,7 +8,7 @@ const picture = appUrl('images/shortcut.png')
 
 export default ((show) => {
   for (const type of ['marker', 'line', 'fill', 'text'] as const) show(type, new SymbolChooser({ type }))
-  show('a picture', new SymbolChooser({ symbol: new PictureMarkerSymbol(picture, 32, 32) }))
+  show('an image', new SymbolChooser({ symbol: new PictureMarkerSymbol(picture, 32, 32) }))
   for (const type of ['marker', 'line', 'fill', 'text'] as const)
     show(`SymbolPicker, ${type}`, new SymbolPicker({ type }))
   show('SymbolPicker, empty', new SymbolPicker())

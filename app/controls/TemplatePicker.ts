@@ -80,5 +80,5 @@ export default ((show) => {
     symbol: fromJson(symbols[label]([43, 108, 176, 255])),
   }))
   show('without layers', picker({ items }), { width: 330 })
-  show('nothing', picker({ featureLayers: [] }), { width: 330 })
+  show('no templates', picker({ featureLayers: [] }), { width: 330 })
 }) satisfies Section

@@ -13,8 +13,9 @@ export default ((show) => {
   show('disabled', new ValidationTextBox({ value: 'Rivers', disabled: true, label: 'Name' }), room)
   show('number', new NumberBox({ value: 2.5, min: 1, max: 10, label: 'Size' }), room)
   show('search', new Search({ placeholder: 'Find a place' }), room)
-  show('address', new URLInput({ value: services, label: 'Address' }), room)
-  show('not an address', new URLInput({ value: 'www.example.com', label: 'Address' }), room).validate()
+  show('URL', new URLInput({ value: services, label: 'Address' }), room)
+  show('an invalid URL', new URLInput({ value: 'www.example.com', label: 'Address' }), room).validate()
   show('service', new ServiceURLInput({ label: 'Service' }), room).value = services
-  show('no service', new ServiceURLInput({ label: 'Service' }), room).value = `${services}/Nothing/MapServer`
+  show('a service that doesn’t exist', new ServiceURLInput({ label: 'Service' }), room).value =
+    `${services}/Nothing/MapServer`
 }) satisfies Section

@@ -14,7 +14,7 @@ function makeModel(): TreeModel {
   })
   model.add({ id: 'city', name: 'Дороги города', parent: 'roads', isLeaf: true })
   model.add({ id: 'failing', name: 'Fails' })
-  model.add({ id: 'slow', name: 'Never answers' })
+  model.add({ id: 'slow', name: 'Never responds' })
   model.add({ id: 'empty', name: 'Empty' })
   model.add({ id: 'parks', name: 'Parks', isLeaf: true })
   return model
@@ -28,7 +28,7 @@ export default ((show) => {
   const room = { width: 320 }
   for (const multiple of [true, false]) {
     const tree = new Tree({ model: makeModel(), label: 'Layers', multiple, loadChildren })
-    show(multiple ? 'any number of leaves' : 'one leaf', tree, room)
+    show(multiple ? 'several leaves' : 'one leaf', tree, room)
     tree.getTreeNodeByItemId('roads')!.open()
     tree.getTreeNodeByItemId('empty')!.open()
     tree.selectItem('city')

@@ -234,7 +234,7 @@ export default class CorvaneMap extends NavigableMap {
     // Ignore options in an unknown coordinate system.
     if (done instanceof Promise)
       done
-        .catch((error) => console.error('The map has no such place.', error))
+        .catch((error) => console.error('The initial view is in an unknown coordinate system.', error))
         .then(() => this.loaded || start())
   }
 

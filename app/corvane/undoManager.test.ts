@@ -46,10 +46,10 @@ it('undoes and redoes in order, and a new operation discards those undone before
 })
 
 it.each([
-  ['drops the oldest', undefined, 0, '234567890', 10],
-  ['drops the oldest and what was undone', undefined, 3, '234567', 7],
-  ['takes 0 for no wish', 0, 0, '234567890', 10],
-  ['keeps all', -1, 0, '1234567890', 11],
+  ['drops the oldest operation', undefined, 0, '234567890', 10],
+  ['drops the oldest and the undone operations', undefined, 3, '234567', 7],
+  ['treats 0 like the default', 0, 0, '234567890', 10],
+  ['keeps all operations if the limit is negative', -1, 0, '1234567890', 11],
 ])('at its limit, it %s', (_, maxOperations, undone, kept, position) => {
   const { manager, add, state, labels } = make(maxOperations, 10)
   for (let i = 0; i < undone; i++) manager.undo()

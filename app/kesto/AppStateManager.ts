@@ -104,7 +104,7 @@ function attempt<T>(action: () => T): T | undefined {
   try {
     return action()
   } catch (error) {
-    console.warn('The state of the application is neither read nor kept.', error)
+    console.warn('The application state could not be read or saved.', error)
     return undefined
   }
 }

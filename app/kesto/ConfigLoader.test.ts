@@ -140,7 +140,7 @@ test('if the URL also specifies an item, neither a sign-in nor a default map is 
 
 test.each([
   ['in a portal', true],
-  ['on its own', false],
+  ['outside a portal', false],
 ])(
   'an application from a template shows the map and title that its user selected; it runs %s',
   async (_, isRunInPortal) => {

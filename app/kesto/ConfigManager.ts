@@ -85,7 +85,7 @@ export default class ConfigManager {
       if (this.urlParams['mode'] === 'config') host.setConfigViewerTopic?.(topic, loadModule)
       if (this.urlParams['mode'] === 'preview') host.setPreviewViewerTopic?.(topic, loadModule)
     } catch (error) {
-      console.warn('The window around this page is no builder of ours.', error)
+      console.warn('The parent window is not a builder.', error)
     }
   }
 

@@ -56,12 +56,17 @@ test("a panel can't be made smaller than it was at first, even if it was narrow"
 const size = { w: 400, h: 410 }
 
 test.each([
-  ['under an icon in the upper half', { l: 7, t: 7 }, { w: 1000, h: 800 }, { left: 7, top: 50 }],
-  ['above one in the lower half', { l: 7, t: 600 }, { w: 1000, h: 800 }, { left: 7, top: 147 }],
-  ['at the top where no side has room', { l: 7, t: 300 }, { w: 1000, h: 500 }, { left: 7, top: 5 }],
-  ['to the left of one at the right edge', { l: 950, t: 7 }, { w: 1000, h: 800 }, { left: 550, top: 50 }],
-  ['at the edge of a narrow map', { l: 300, t: 7 }, { w: 620, h: 800 }, { left: 0, top: 50 }],
-  ['not beyond the upper edge', { l: 7, t: 420 }, { w: 1000, h: 800 }, { left: 7, top: 0 }],
+  ['below an icon in the upper half', { l: 7, t: 7 }, { w: 1000, h: 800 }, { left: 7, top: 50 }],
+  ['above an icon in the lower half', { l: 7, t: 600 }, { w: 1000, h: 800 }, { left: 7, top: 147 }],
+  [
+    'at the top if there is no room above or below the icon',
+    { l: 7, t: 300 },
+    { w: 1000, h: 500 },
+    { left: 7, top: 5 },
+  ],
+  ['to the left of an icon at the right edge', { l: 950, t: 7 }, { w: 1000, h: 800 }, { left: 550, top: 50 }],
+  ['at the left edge of a narrow map', { l: 300, t: 7 }, { w: 620, h: 800 }, { left: 0, top: 50 }],
+  ['no higher than the top edge of the map', { l: 7, t: 420 }, { w: 1000, h: 800 }, { left: 7, top: 0 }],
 ])('a panel opens %s', (_, corner, room, place) => {
   expect(boxBesideIcon({ ...size, ...corner }, room)).toEqual({ ...place, width: 400, height: 410 })
 })

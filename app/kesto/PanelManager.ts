@@ -102,7 +102,7 @@ export default class PanelManager {
       loadClass(uri, BaseWidgetPanel) as Promise<new (options: PanelOptions) => BaseWidgetPanel>,
       uri.startsWith('themes/') ? loadThemeTexts(uri) : {},
     ])
-    if (era !== this.#era) throw new Error(`The panel "${id}" isn't wanted any more.`)
+    if (era !== this.#era) throw new Error(`The panel "${id}" is no longer needed.`)
     let panel: BaseWidgetPanel
     try {
       const handed = {

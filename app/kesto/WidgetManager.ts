@@ -112,7 +112,7 @@ export default class WidgetManager extends Evented<{
       loadWidgetResources(element),
       loadDefaults(element, WidgetClass.defaults ?? WidgetClass.usual),
     ])
-    if (era !== this.#era) throw new Error(`The widget "${element.id}" isn't wanted any more.`)
+    if (era !== this.#era) throw new Error(`The widget "${element.id}" is no longer needed.`)
     const known = this.getWidgetById(element.id)
     let widget: BaseWidget
     try {

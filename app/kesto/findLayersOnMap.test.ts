@@ -14,14 +14,22 @@ const map = {
 } as unknown as CorvaneMap
 
 test.each<[what: string, stored: LayerNames, found: LayerNames | null | undefined]>([
-  ['the layer that shows', namesake, namesake],
-  ['a silent one, not its namesake', { id: 'beds', title: 'Beds' }, null],
-  ['a silent one that was put back', { ...beds, id: 'before' }, null],
-  ['a silent one by its address alone', { id: '', url: `${beds.url}/?token=x` }, null],
-  ['a part of a silent service', { id: 'land_3', title: 'Trees' }, null],
-  ['a part of one that was put back', { id: 'old_3', title: 'Trees', url: `${land.url}/3` }, null],
-  ['a part of a silent service, not its namesake', { title: 'Beds', url: `${land.url}/3` }, null],
-  ['nothing of what is gone', { ...beds, title: 'Lawns', id: 'lawns' }, undefined],
+  ['a layer on the map', namesake, namesake],
+  ['an unavailable layer, not another one with its title', { id: 'beds', title: 'Beds' }, null],
+  ['an unavailable layer that was added again with another ID', { ...beds, id: 'before' }, null],
+  ['an unavailable layer that was stored only by URL', { id: '', url: `${beds.url}/?token=x` }, null],
+  ['a sublayer of an unavailable service', { id: 'land_3', title: 'Trees' }, null],
+  [
+    'a sublayer of an unavailable service that was added again',
+    { id: 'old_3', title: 'Trees', url: `${land.url}/3` },
+    null,
+  ],
+  [
+    'a sublayer of an unavailable service, not another layer with its title',
+    { title: 'Beds', url: `${land.url}/3` },
+    null,
+  ],
+  ['no layer if theirs was removed from the map', { ...beds, title: 'Lawns', id: 'lawns' }, undefined],
 ])('stored settings apply to %s', (_what, stored, found) => {
   expect(findLayersOnMap([stored], [namesake], (layer) => layer, map)).toEqual([found])
 })

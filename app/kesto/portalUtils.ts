@@ -103,7 +103,7 @@ async function getDefaultWebScene(portalUrl: string): Promise<string> {
   const answer = await user.addItem(defaultWebScene(), '')
   if (!answer.success) {
     console.error(answer)
-    throw new Error("The default web scene can't be made.")
+    throw new Error("The default web scene can't be created.")
   }
   // Other users only find the scene if it is shared. If that fails, it can still be shown.
   await portal

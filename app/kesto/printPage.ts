@@ -25,7 +25,7 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
       legend?.destroy()
       legend = map && new PrintedLegend(map)
     } catch (error) {
-      console.error('The map would be printed without its legend.', error)
+      console.error('The legend for printing could not be created.', error)
     }
   }
   const prepare = () => {

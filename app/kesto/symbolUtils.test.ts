@@ -12,13 +12,13 @@ import rendererUtils from './rendererUtils'
 import symbolUtils from './symbolUtils'
 
 it.each<[string, MapSymbol, [number, number] | null]>([
-  ['a marker with room around it', new SimpleMarkerSymbol('circle', 18), [30, 30]],
+  ['a marker with space around it', new SimpleMarkerSymbol('circle', 18), [30, 30]],
   ['a large marker', new SimpleMarkerSymbol('circle', 200), [125, 125]],
-  ['a picture', new PictureMarkerSymbol('https://localhost/a.png', 64, 20), [64, 64]],
-  ['a picture without an address', new PictureMarkerSymbol('http://', 64, 20), null],
+  ['a picture marker', new PictureMarkerSymbol('https://localhost/a.png', 64, 20), [64, 64]],
+  ['nothing for a picture marker without a URL', new PictureMarkerSymbol('http://', 64, 20), null],
   ['a line', new SimpleLineSymbol(), [190, 20]],
   ['an area', new SimpleFillSymbol(), [80, 30]],
-  ['a text', new TextSymbol('Text'), [80, 30]],
+  ['text', new TextSymbol('Text'), [80, 30]],
 ])('draws %s', (_, symbol, size) => {
   const drawing = symbolUtils.createSymbolNode(symbol)?.querySelector('svg')
   const shown = drawing && [drawing.width.baseVal.value, drawing.height.baseVal.value]

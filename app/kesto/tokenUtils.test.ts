@@ -57,9 +57,9 @@ test("a token's user is read from its credential, or else from the portal", asyn
 const left = { server: portalUrl, referer: location.host, token: 'left', userId: 'somebody' }
 
 test.each([
-  ['holds', { ...left, expires: `${Date.now() + 60000}` }, true, true],
-  ['has run out', { ...left, expires: Date.now() - 1 }, false, false],
-  ['never says when it ends', left, false, false],
+  ['is valid', { ...left, expires: `${Date.now() + 60000}` }, true, true],
+  ['has expired', { ...left, expires: Date.now() - 1 }, false, false],
+  ['has no expiration date', left, false, false],
   ['is for another page', { ...left, referer: 'example.com', expires: 0 }, false, true],
   ['is for another portal', { ...left, server: 'https://example.com', expires: 0 }, false, true],
   ['is damaged', '{"server', false, true],

@@ -109,7 +109,7 @@ const tokenUtils = {
       })
     } catch (error) {
       // The error's message may contain the URL, and so the token.
-      console.error(`The token of the page's address can't be checked: ${(error as Error).name}`)
+      console.error(`The token in the page's URL can't be verified: ${(error as Error).name}`)
       const isRefused = error instanceof ServiceError && (error.code === 498 || error.code === 499)
       throw new Error(kestoNls.urlParams[isRefused ? 'invalidToken' : 'validateTokenError'])
     }
@@ -268,7 +268,7 @@ function readAuthCookie(): (TokenRecord & { referer?: string }) | null {
     const record = JSON.parse(text)
     return typeof record === 'object' ? record : null
   } catch (error) {
-    console.error(`The cookie ${authCookie} holds no credential.`, (error as Error).name)
+    console.error(`The cookie ${authCookie} doesn't contain a credential.`, (error as Error).name)
     return null
   }
 }

@@ -22,14 +22,14 @@ const moved = { ...beds, url: beds.url.replace('/server/', '/switch/late:0/serve
 
 /** Maps, and the ID of the flower beds on each, unless they are missing. */
 const maps: [what: string, layers: object[], id?: string][] = [
-  ['as it was', [lawns, beds], 'beds'],
-  ['that has renamed it, and another of the old title', [lawns, next, borders], 'beds'],
-  ['that has two of it', [{ ...beds, id: 'copy' }, lawns, beds], 'beds'],
+  ['that hasn’t changed', [lawns, beds], 'beds'],
+  ['that has renamed it, and has another layer with the old title', [lawns, next, borders], 'beds'],
+  ['that contains it twice', [{ ...beds, id: 'copy' }, lawns, beds], 'beds'],
   ['whose service has moved', [lawns, next, moved], 'beds'],
   ['without the layer', [lawns]],
-  ['with the layer put back', [lawns, { ...beds, id: 'again' }], 'again'],
-  ['with a namesake of another address', [lawns, next]],
-  ['of other layers under the same ids', [shown('beds', 'Signs', 0)]],
+  ['to which the layer was added again', [lawns, { ...beds, id: 'again' }], 'again'],
+  ['with another layer of the same title', [lawns, next]],
+  ['with other layers under the same IDs', [shown('beds', 'Signs', 0)]],
 ]
 
 type Stored = Record<string, never[]>

@@ -21,42 +21,52 @@ const byScale = {
 }
 
 it.each<[string, { type: string }, object, object]>([
-  ['grows', marker, { visualVariables: [sizes] }, { size: 20 }],
-  ['grows in its shape', picture, { visualVariables: [sizes] }, { width: 10, height: 20 }],
-  ['has a wider outline', area, { visualVariables: [sizes] }, { outline: { width: 20 } }],
+  ['grows with the value', marker, { visualVariables: [sizes] }, { size: 20 }],
+  ['keeps its aspect ratio when it grows', picture, { visualVariables: [sizes] }, { width: 10, height: 20 }],
+  ['gets a wider outline if it is an area', area, { visualVariables: [sizes] }, { outline: { width: 20 } }],
   [
-    'has that outline alone',
+    'changes only its outline if the variable targets it',
     marker,
     { visualVariables: [{ ...sizes, target: 'outline' }] },
     { size: 6, outline: { width: 20 } },
   ],
-  ['has sizes of its scale', marker, { visualVariables: [{ ...sizes, minSize: byScale }] }, { size: 18 }],
   [
-    'is as long as in the world',
+    'has a size range that depends on the scale',
+    marker,
+    { visualVariables: [{ ...sizes, minSize: byScale }] },
+    { size: 18 },
+  ],
+  [
+    'is as long as on the ground',
     marker,
     { visualVariables: [{ ...sizes, valueUnit: 'inches' }] },
     { size: expect.closeTo(0.36) },
   ],
   [
-    'covers as much as in the world',
+    'covers the same area as on the ground',
     marker,
     { visualVariables: [{ ...sizes, valueUnit: 'inches', valueRepresentation: 'area' }] },
     { size: expect.closeTo(0.1817, 4) },
   ],
   [
-    'is as faint as the value says, but for its outline',
+    'gets the transparency of its value, except for its outline',
     marker,
     { visualVariables: [{ ...range, type: 'transparencyInfo', transparencyValues: [0, 80] }] },
     { color: [9, 9, 9, 153], outline: { width: 1 } },
   ],
   [
-    'turns on from its own angle',
+    'rotates starting from its own angle',
     marker,
     { visualVariables: [{ type: 'rotationInfo', field: 'v' }] },
     { angle: 25 },
   ],
-  ['turns from the east', marker, { rotationExpression: '[V]', rotationType: 'arithmetic' }, { angle: 105 }],
-  ['stays without a value', marker, { visualVariables: [{ ...sizes, field: 'W' }] }, marker],
+  [
+    'rotates counterclockwise from east',
+    marker,
+    { rotationExpression: '[V]', rotationType: 'arithmetic' },
+    { angle: 105 },
+  ],
+  ['doesn’t change without a value', marker, { visualVariables: [{ ...sizes, field: 'W' }] }, marker],
 ])('a symbol %s', (_, symbol, renderer, changed) => {
   const variables = variablesIn(renderer).map((stored) => readVariable(stored, (colour) => colour))
   const visuals = visualsOf(variables, { attributes: { V: 5 } }, { scale: 1000, perInch: 72 }, colours)
@@ -67,19 +77,19 @@ const classesOf = (...sizes: number[]) => sizes.map((size) => ({ symbol: { size 
 const sizedBy = (more: object) => ({ visualVariables: [{ type: 'sizeInfo', field: 'N', ...more }] })
 
 it.each<[string, object, { symbol: object }[], number | undefined]>([
-  ['many people', { type: 'classBreaks', field: 'N' }, classesOf(4, 8, 8, 20), 3],
-  ['a first rank', { type: 'classBreaks', field: 'N' }, classesOf(20, 8, 4), -3],
-  ['many of a hundred', { type: 'classBreaks', field: 'N', normalizationField: 'OF' }, classesOf(4, 8), 0.5],
-  ['its dot alone, among classes by colour', { type: 'classBreaks', field: 'N' }, classesOf(8, 8), undefined],
+  ['a high number', { type: 'classBreaks', field: 'N' }, classesOf(4, 8, 8, 20), 3],
+  ['a top rank', { type: 'classBreaks', field: 'N' }, classesOf(20, 8, 4), -3],
+  ['a high share', { type: 'classBreaks', field: 'N', normalizationField: 'OF' }, classesOf(4, 8), 0.5],
+  ['nothing if all dots have the same size', { type: 'classBreaks', field: 'N' }, classesOf(8, 8), undefined],
   [
-    'its dot alone, where both ends are large',
+    'nothing if the dots grow in both directions',
     { type: 'classBreaks', field: 'N' },
     classesOf(9, 4, 9),
     undefined,
   ],
-  ['a large number', sizedBy({ minSize: 4, maxSize: 20 }), [], 3],
+  ['a high number with a continuous size', sizedBy({ minSize: 4, maxSize: 20 }), [], 3],
   [
-    'a first rank at its stops',
+    'a top rank with size stops',
     sizedBy({
       stops: [
         { value: 1, size: 20 },
@@ -90,7 +100,7 @@ it.each<[string, object, { symbol: object }[], number | undefined]>([
     -3,
   ],
   [
-    'its dot alone, if only outlines differ',
+    'nothing if only the outlines differ',
     sizedBy({ target: 'outline', minSize: 1, maxSize: 4 }),
     [],
     undefined,

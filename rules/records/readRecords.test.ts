@@ -57,19 +57,26 @@ const lonely = ['returnIdsOnly', 'returnCountOnly', 'resultOffset']
 
 test.each<[string, Server, isWhole?: boolean]>([
   ['a modern server', { described: modern, marks: true }],
-  ['an old one whose limit is known', { described: old }],
-  ['one that says nothing of itself', { limit: 237 }],
-  ['one that gives fewer than it says', { described: { ...old, maxRecordCount: 1000 } }],
-  ['one without a list of ids', { described: old, lacks: ['returnIdsOnly'] }],
-  ['one that refuses it', { described: old, refuses: ['returnIdsOnly'] }],
-  ['pages without ids', { described: modern, marks: true, refuses: ['returnIdsOnly'] }],
-  ['pages that it only speaks of', { described: modern, lacks: lonely }],
-  ['one that refuses long lists', { described: old, refuses: ['objectIds'] }],
-  ['one that tells nothing but records', { described: old, lacks: lonely }],
-  ['records without ids', { described: old, key: '' }],
-  ['pages of records without ids', { described: modern, key: '', lacks: ['returnIdsOnly'] }],
-  ['records without ids or pages', { described: old, key: '', lacks: lonely }, false],
-  ['the same with a count', { described: old, key: '', lacks: ['returnIdsOnly', 'resultOffset'] }, false],
+  ['an old server with a known limit', { described: old }],
+  ['a server without a description', { limit: 237 }],
+  ['a server that returns fewer records than its limit', { described: { ...old, maxRecordCount: 1000 } }],
+  ['a server that ignores requests for IDs', { described: old, lacks: ['returnIdsOnly'] }],
+  ['a server that refuses requests for IDs', { described: old, refuses: ['returnIdsOnly'] }],
+  [
+    'a server with paging, but without a list of IDs',
+    { described: modern, marks: true, refuses: ['returnIdsOnly'] },
+  ],
+  ['a server that wrongly claims to support paging', { described: modern, lacks: lonely }],
+  ['a server that refuses lists of IDs', { described: old, refuses: ['objectIds'] }],
+  ['an old server that returns only records', { described: old, lacks: lonely }],
+  ['records without IDs', { described: old, key: '' }],
+  ['pages of records without IDs', { described: modern, key: '', lacks: ['returnIdsOnly'] }],
+  ['records without IDs on a server without paging', { described: old, key: '', lacks: lonely }, false],
+  [
+    'records without IDs, but with a total',
+    { described: old, key: '', lacks: ['returnIdsOnly', 'resultOffset'] },
+    false,
+  ],
 ])('all records are read, or the rest is reported missing: %s', async (_, server, isWhole = true) => {
   const { ask } = serverOf(server)
   const pages = readRecords(ask, { where: '1=1', outFields: '*' }, () => server.described ?? {})

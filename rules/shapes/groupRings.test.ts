@@ -23,10 +23,10 @@ const namesOf = (polygons: number[][][][]) =>
   polygons.map((rings) => rings.map((ring) => Math.abs(signedArea(ring))).join(' ')).sort()
 
 test.each([
-  ['as the services wind them', (isHole: boolean) => isHole],
-  ['the other way round', (isHole: boolean) => !isHole],
+  ['only holes counterclockwise, as in the services', (isHole: boolean) => isHole],
+  ['only holes clockwise', (isHole: boolean) => !isHole],
   ['all clockwise', () => false],
-  ['all anticlockwise', () => true],
+  ['all counterclockwise', () => true],
 ])('holes are found by how rings are nested, whatever their direction: %s', (_, turns) => {
   const rings = nested.flatMap((rings) =>
     rings.map((ring, index) => (turns(index > 0) ? ring.toReversed() : ring)),

@@ -2,18 +2,38 @@ import { expect, test } from 'vitest'
 import readColumns, { type Kind } from './readColumns'
 
 test.each<[string, Kind | undefined, string[], (string | number | null)[]]>([
-  ['codes', undefined, ['051', '7'], ['051', '7']],
-  ['what is meant to be numbers', 'number', ['051', '+7', 'ca 5', 'unter 10', ''], [51, 7, null, null, null]],
+  ['codes with leading zeros as text', undefined, ['051', '7'], ['051', '7']],
   [
-    'their sign, whatever stands between',
+    'codes as numbers if the column is numeric',
+    'number',
+    ['051', '+7', 'ca 5', 'unter 10', ''],
+    [51, 7, null, null, null],
+  ],
+  [
+    'numbers with decimal commas among other text',
     'number',
     ['1.137', '12,5', '-,25', 'ca 5'],
     [1137, 12.5, -0.25, null],
   ],
-  ['what looks like dates', undefined, ['15-6-2023', '31/12/2025'], ['15-6-2023', '31/12/2025']],
-  ['days by what others show', 'date', ['1/2/2025', '31/12/2025', ''], ['2025-02-01', '2025-12-31', null]],
-  ['what is meant to be dates', 'date', ['1/2/2025', '2009', 'ca 5'], ['2025-01-02', '2009', null]],
-  ['what is meant to be texts', 'text', ['12', '2025-01-01'], ['12', '2025-01-01']],
+  [
+    'dates as text if the column’s kind isn’t specified',
+    undefined,
+    ['15-6-2023', '31/12/2025'],
+    ['15-6-2023', '31/12/2025'],
+  ],
+  [
+    'ambiguous dates in the order of clear ones',
+    'date',
+    ['1/2/2025', '31/12/2025', ''],
+    ['2025-02-01', '2025-12-31', null],
+  ],
+  [
+    'years and ambiguous dates if it’s a date column',
+    'date',
+    ['1/2/2025', '2009', 'ca 5'],
+    ['2025-01-02', '2009', null],
+  ],
+  ['numbers and dates as text if it’s a text column', 'text', ['12', '2025-01-01'], ['12', '2025-01-01']],
 ])('reads %s', (_, kind, cells, expected) => {
   const [column] = readColumns([{ kind, values: cells.filter(Boolean) }], ';')
   expect(cells.map((cell) => column!.read(cell))).toEqual(expected)

@@ -3,12 +3,12 @@ import spanOf from './spanOf'
 
 const both = { startTimeField: 'FROM', endTimeField: 'TO' }
 test.each([
-  ['begun and ended', both, { FROM: 1, TO: 2 }, [1, 2]],
-  ['going on', both, { FROM: 1 }, [1, Infinity]],
-  ['known by its end alone', both, { TO: 2 }, [2, 2]],
-  ['without a time', both, {}, [undefined, Infinity]],
-  ['a moment', { startTimeField: 'FROM' }, { FROM: 1, TO: 2 }, [1, 1]],
-  ['a moment that ends something', { endTimeField: 'TO' }, { FROM: 1, TO: 2 }, [2, 2]],
+  ['with a start and an end', both, { FROM: 1, TO: 2 }, [1, 2]],
+  ['with a start, but no end', both, { FROM: 1 }, [1, Infinity]],
+  ['with an end, but no start', both, { TO: 2 }, [2, 2]],
+  ['with neither', both, {}, [undefined, Infinity]],
+  ['in a layer with only a start field', { startTimeField: 'FROM' }, { FROM: 1, TO: 2 }, [1, 1]],
+  ['in a layer with only an end field', { endTimeField: 'TO' }, { FROM: 1, TO: 2 }, [2, 2]],
 ])('the time span of a record: %s', (_, fields, record: Record<string, number>, span) => {
   const found = spanOf<number | undefined>(
     fields,

@@ -951,20 +951,20 @@ test('fields keep their names, even in saved results, unless the database reserv
 })
 
 test.each([
-  ['no layer', { inputLayer: 'x' }, 'isn’t a layer'],
-  ['a layer that isn’t there', { inputLayer: { url: `${world}/77` } }, 'There is no layer 77'],
+  ['a text that isn’t a layer', { inputLayer: 'x' }, 'isn’t a layer'],
+  ['a missing layer', { inputLayer: { url: `${world}/77` } }, 'There is no layer 77'],
   [
-    'a server that answers nonsense',
+    'a server that returns a web page',
     { inputLayer: { url: `${root}/switch/html/server/rest/services/World/MapServer/2` } },
     'an unexpected response',
   ],
   [
-    'an old server that keeps records back',
+    'an old server that doesn’t return all records',
     { inputLayer: { url: `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/5` } },
     'more records than',
   ],
-  ['nothing', { inputLayer: { url: `${world}/0`, filter: '1=0' } }, 'has no records'],
-  ['distances below zero', { inputLayer: blocks, distances: [-1] }, 'greater than 0'],
+  ['a layer without records', { inputLayer: { url: `${world}/0`, filter: '1=0' } }, 'has no records'],
+  ['a negative distance', { inputLayer: blocks, distances: [-1] }, 'greater than 0'],
 ])('%s is refused with the reason', async (_, parameters, reason) => {
   await expect(run('CreateBuffers', { distances: [1], ...parameters })).rejects.toThrow(reason)
 })

@@ -144,7 +144,9 @@ export default class Calculator {
   }
 
   #letGo(engine: Promise<Engine>) {
-    this.#end(engine).catch((error) => console.error('A computing engine has left files:', error))
+    this.#end(engine).catch((error) =>
+      console.error('Deleting the temporary files of a computing engine failed:', error),
+    )
   }
 
   /** A folder on the disk that the engines use. */
@@ -184,7 +186,7 @@ export default class Calculator {
 }
 
 function noRoom(): DatabaseError {
-  return new DatabaseError('There is no room.', '53100', 0)
+  return new DatabaseError('The disk is full.', '53100', 0)
 }
 
 /** Removes the temporary folders of killed processes. Their names contain the process ID. */

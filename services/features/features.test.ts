@@ -74,15 +74,18 @@ test('a record can be added, changed, and deleted, and stores who edited it', as
 
 test('a single failure undoes the whole edit, unless the caller wants to keep the rest', async () => {
   const bad: [string, object][] = [
-    ['a code of no domain', { attributes: { KIND: 9 }, geometry: place }],
-    ['a code of another kind', { attributes: { KIND: 4, STATUS: 'assigned' }, geometry: place }],
-    ['out of the range', { attributes: { PRIORITY: 6 }, geometry: place }],
-    ['too long', { attributes: { REPORTED_BY: 'x'.repeat(81) }, geometry: place }],
-    ['empty', { attributes: { KIND: null }, geometry: place }],
-    ['no number', { attributes: { PRIORITY: 'high' }, geometry: place }],
-    ['no field', { attributes: { COLOUR: 'red' }, geometry: place }],
-    ['beyond the earth', { geometry: { x: 1e17, y: 0, spatialReference: { wkid: 102100 } } }],
-    ['beyond its system', { geometry: { x: 1e300, y: 0, spatialReference: { wkid: 4326 } } }],
+    ['an unknown code', { attributes: { KIND: 9 }, geometry: place }],
+    ['a code of another type', { attributes: { KIND: 4, STATUS: 'assigned' }, geometry: place }],
+    ['a value out of range', { attributes: { PRIORITY: 6 }, geometry: place }],
+    ['a text that is too long', { attributes: { REPORTED_BY: 'x'.repeat(81) }, geometry: place }],
+    ['a missing value', { attributes: { KIND: null }, geometry: place }],
+    ['text instead of a number', { attributes: { PRIORITY: 'high' }, geometry: place }],
+    ['an unknown field', { attributes: { COLOUR: 'red' }, geometry: place }],
+    ['a point outside the world', { geometry: { x: 1e17, y: 0, spatialReference: { wkid: 102100 } } }],
+    [
+      'a point outside its coordinate system',
+      { geometry: { x: 1e300, y: 0, spatialReference: { wkid: 4326 } } },
+    ],
     [
       'a line',
       {

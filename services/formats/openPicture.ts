@@ -53,7 +53,7 @@ export function sidesOf(data: Buffer): Sides | undefined {
 function sidesOfJpeg(data: Buffer): Sides {
   for (let at = 2; ; ) {
     at = data.indexOf(0xff, at)
-    if (at < 0) throw new RangeError('The picture has no sides.')
+    if (at < 0) throw new RangeError('The JPEG file doesn’t specify a size.')
     const mark = data.readUInt8(at + 1)
     if (mark === 0xff) at++
     else if (mark < 2 || (mark >= 0xd0 && mark < 0xd9)) at += 2

@@ -67,19 +67,23 @@ test.each([
 })
 
 test.each([
-  ['whose heading alone ends in CRLF', 'a;b\r\n1;x\n2;"y\r\nz"\n3;\n', ['x', 'y\r\nz', null]],
-  ['that ends in CRLF, with line breaks in its cells', 'a;b\r\n1;x\ny\r\n2;"y\r\nz"\r\n', ['x\ny', 'y\r\nz']],
-  ['whose last records end in LF', 'a;b;c\r\n1;x;\r\n2;"y\r\n";\n3\n4;"z\nz";\n', ['x', 'y', null, 'z\nz']],
-  ['whose last record alone ends in LF', 'a;b\r\n1;x\r\n2;"y"\n', ['x', 'y']],
+  ['with CRLF only after the heading', 'a;b\r\n1;x\n2;"y\r\nz"\n3;\n', ['x', 'y\r\nz', null]],
   [
-    'put together, with bare quotation marks',
+    'with CRLF after each record and line breaks in its cells',
+    'a;b\r\n1;x\ny\r\n2;"y\r\nz"\r\n',
+    ['x\ny', 'y\r\nz'],
+  ],
+  ['with LF after its last records', 'a;b;c\r\n1;x;\r\n2;"y\r\n";\n3\n4;"z\nz";\n', ['x', 'y', null, 'z\nz']],
+  ['with LF only after its last record', 'a;b\r\n1;x\r\n2;"y"\n', ['x', 'y']],
+  [
+    'merged from several files, with unescaped quotation marks',
     'a;b\r\n0;w\r\n1;ת"ד 1\r\n2;x\n3;ת"ד 2\n',
     ['w', 'ת"ד 1', 'x', 'ת"ד 2'],
   ],
-  ['of one column whose last records end in LF', 'b\r\nx\r\ny\nz\n', ['x', 'y', 'z']],
-  ['of one column, with line breaks in its cells', 'b\r\nx\ny\r\nz\r\n', ['x\ny', 'z']],
-  ['of an old Mac', 'a;b\r1;x\r2;"y\nz"', ['x', 'y\nz']],
-  ['of an old Mac under a heading that ends in CRLF', 'a;b\r\n1;x\r2;y\r', ['x', 'y']],
+  ['with one column and LF after its last records', 'b\r\nx\r\ny\nz\n', ['x', 'y', 'z']],
+  ['with one column and line breaks in its cells', 'b\r\nx\ny\r\nz\r\n', ['x\ny', 'z']],
+  ['with CR line endings', 'a;b\r1;x\r2;"y\nz"', ['x', 'y\nz']],
+  ['with CR line endings below a heading with CRLF', 'a;b\r\n1;x\r2;y\r', ['x', 'y']],
 ])('a table %s keeps its records', (_, text, cells) => {
   expect(read('table', text)[0].features.map(({ attributes }) => attributes.b)).toEqual(cells)
 })

@@ -149,7 +149,7 @@ test.each<[string, object, object]>([
   ['a town', { x: 2.35, y: 48.85 }, { Match_addr: 'Paris, Île-de-France, France', Address: '' }],
   ['a country', { x: 10, y: 25 }, { Match_addr: 'Algeria', City: '' }],
   [
-    'the open sea, where a sight has no address at all',
+    'a point of interest in the open sea, which has no address',
     { x: -123.39, y: -48.88, spatialReference: { wkid: 4326 } },
     { Match_addr: 'Point Nemo', Addr_type: 'POI', Address: '', City: '', Region: '' },
   ],

@@ -221,9 +221,13 @@ test('a buffer on the ground surrounds every point of a multipoint, even the wes
 })
 
 describe.each([
-  ['as GeoJSON has it', (ring: number[][]) => ring.toReversed(), (ring: number[][]) => ring],
+  [
+    'in the directions that GeoJSON uses',
+    (ring: number[][]) => ring.toReversed(),
+    (ring: number[][]) => ring,
+  ],
   ['all clockwise', (ring: number[][]) => ring, (ring: number[][]) => ring],
-  ['all anticlockwise', (ring: number[][]) => ring.toReversed(), (ring: number[][]) => ring.toReversed()],
+  ['all counterclockwise', (ring: number[][]) => ring.toReversed(), (ring: number[][]) => ring.toReversed()],
 ])('holes, and islands in them, are preserved with rings %s', (_, outline, hole) => {
   const [[land], [lake], [island]] = [square(0, 0, 10), square(2, 2, 6), square(4, 4, 2)].map(
     ({ rings }) => rings,

@@ -10,14 +10,14 @@ const degree = 110_574.4
 const coast = line(...Array.from({ length: 3000 }, (_, index): Position => [index / 1000, 0]))
 
 test.each<[string, Shape, Shape, number]>([
-  ['a place north of another', point(16, 0), point(16, 1), degree],
-  ['a place in the middle of a side', line([10, 0], [12, 0]), point(11, 1), degree],
-  ['a detailed coast', coast, point(1.5, 1), degree],
-  ['a coast from its end', coast, line([2.999, -1], [9, -1]), degree],
-  ['places on both sides of the date line', point(179.5, 0), point(-179.5, 0), 111_319.5],
-  ['places on both sides of a pole', point(0, 85), point(180, 85), 1_116_911.2],
+  ['between two points', point(16, 0), point(16, 1), degree],
+  ['from a point to the middle of a segment', line([10, 0], [12, 0]), point(11, 1), degree],
+  ['from a point to a detailed line', coast, point(1.5, 1), degree],
+  ['from the end of a detailed line', coast, line([2.999, -1], [9, -1]), degree],
+  ['across the date line', point(179.5, 0), point(-179.5, 0), 111_319.5],
+  ['across a pole', point(0, 85), point(180, 85), 1_116_911.2],
   [
-    'a hole from within',
+    'from a point to the hole around it',
     { type: 'Polygon', coordinates: [coast.coordinates, line([5, 1], [6, 1], [5, 2]).coordinates] },
     point(5, 0.5),
     degree / 2,

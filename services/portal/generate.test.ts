@@ -151,24 +151,32 @@ test('CSV records without valid coordinates in degrees are kept without a locati
 const whole = shapefile(stops)
 
 test.each<[string, Uint8Array | string, RegExp, object?, string?]>([
-  ['without its table', shapefile({ ...stops, without: ['dbf'] }), /\.dbf file of .* is missing/],
-  ['without its reference', shapefile({ ...stops, without: ['prj'] }), /\.prj file of .* is missing/],
   [
-    'in a system of its own',
+    'a shapefile without its .dbf file',
+    shapefile({ ...stops, without: ['dbf'] }),
+    /\.dbf file of .* is missing/,
+  ],
+  [
+    'a shapefile without its .prj file',
+    shapefile({ ...stops, without: ['prj'] }),
+    /\.prj file of .* is missing/,
+  ],
+  [
+    'a shapefile in an unknown coordinate system',
     shapefile({ ...stops, reference: 'PROJCS["Moon"' }),
     /unknown spatial reference/,
   ],
-  ['half of a zip file', whole.subarray(0, whole.length / 2), /damaged/],
+  ['an incomplete zip file', whole.subarray(0, whole.length / 2), /damaged/],
   [
-    'with more records than shapes',
+    'a shapefile with more records than shapes',
     shapefile({ ...stops, points: [points[0]] }),
     /different numbers of records/,
   ],
   ['too many features', whole, /2 features\. The maximum is 1/, { ...mercator, maxRecordCount: 1 }],
-  ['a text', 'Hello', /isn't a zipped shapefile/],
-  ['a table without places', 'Name,Size\nDepot,5', /has no locations/, {}, 'csv'],
-  ['a table in metres', 'x,y\n694000,4520000', /in degrees/, {}, 'csv'],
-  ['half of a GeoJSON file', '{"type": "Feature", "geo', /damaged/, {}, 'geojson'],
+  ['a text file', 'Hello', /isn't a zipped shapefile/],
+  ['a table without locations', 'Name,Size\nDepot,5', /has no locations/, {}, 'csv'],
+  ['a table with coordinates in meters', 'x,y\n694000,4520000', /in degrees/, {}, 'csv'],
+  ['an incomplete GeoJSON file', '{"type": "Feature", "geo', /damaged/, {}, 'geojson'],
 ])('%s: the response says what is wrong', async (_, data, message, publishing, filetype) => {
   const { error } = await generate(data, publishing, filetype)
   expect(error.message).toMatch(message)

@@ -42,7 +42,7 @@ test.each([
   [`${services}/kesto/../go?to=//elsewhere.example/kesto/oauth-callback.html`, false],
   [`${services}/`, false],
   ['https://elsewhere.example/kesto/oauth-callback.html', false],
-  ['not an address', false],
+  ['not a URL', false],
 ])('tokens are only sent to known pages: %s', async (redirect, isKnown) => {
   const asked = { ...client, ...viewer, response_type: 'token', redirect_uri: redirect }
   const address = await leadsTo(post('authorize', asked))
@@ -51,9 +51,9 @@ test.each([
 })
 
 test.each([
-  ['by the session', ({ cookie }: Device) => post('signout', {}, cookie)],
+  ['with the session cookie', ({ cookie }: Device) => post('signout', {}, cookie)],
   [
-    'from a page of another site, which has a token and no cookie',
+    'from another site, with a token instead of the cookie',
     ({ access_token }: Device) => post('signout', { token: access_token }),
   ],
 ])('signing out %s prevents new tokens on that device, but not on others', async (_, signOut) => {

@@ -99,9 +99,9 @@ const plain = (color: number[]) => ({
 })
 
 test.each([
-  ['web Mercator far in the north', 102100, [1_180_000, 8_390_000], 25],
+  ['web Mercator in the far north', 102100, [1_180_000, 8_390_000], 25],
   ['web Mercator at the equator', 102100, [0, 0], 25],
-  ['metres of a zone', 32632, [600_000, 6_650_000], 25],
+  ['a UTM zone', 32632, [600_000, 6_650_000], 25],
 ])('distances on paper match the scale: %s', async (_, wkid, [x, y], length) => {
   // The distance is 25 millimeters at 1:20,000.
   const [scale, dpi] = [20_000, 254]
@@ -391,7 +391,7 @@ test("a legend that doesn't fit beside the map continues below it and is complet
 })
 
 test.each([
-  ['no map', { Web_Map_as_JSON: '{"mapOptions": ' }],
+  ['invalid JSON', { Web_Map_as_JSON: '{"mapOptions": ' }],
   ['a map without an extent', { Web_Map_as_JSON: '{"mapOptions": {}}' }],
   ['an unknown layout', { Web_Map_as_JSON: '{}', Layout_Template: '../A4' }],
   ['an unknown format', { Web_Map_as_JSON: '{}', Format: 'EXE' }],

@@ -153,7 +153,7 @@ export default class Jobs {
         if (isEnd) break
       } catch (error) {
         if (this.#isClosing) return
-        if (isEnd) console.error(`The end of the job ${job.task} can't be told yet:`, error)
+        if (isEnd) console.error(`The result of the job ${job.task} can't be reported yet:`, error)
       }
       const pause = wait(isEnd ? sign : interval, undefined, { ref: false })
       await (isEnd ? pause : Promise.race([pause, end]))

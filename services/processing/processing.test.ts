@@ -112,11 +112,11 @@ test('a running job can be canceled, and a failed one says why', async () => {
 })
 
 test.each([
-  ['no places', {}],
-  ['places that are none', { Places: '{"features": 5}' }],
-  ['places without an end', { Places: '{"features": [' }],
+  ['no locations', {}],
+  ['locations that aren’t a list of features', { Places: '{"features": 5}' }],
+  ['locations as incomplete JSON', { Places: '{"features": [' }],
   ['a distance without units', { Places, Distance: '5' }],
-  ['a unit that nobody knows', { Places, Distance: '{"distance": 5, "units": "ells"}' }],
+  ['an unknown unit', { Places, Distance: '{"distance": 5, "units": "ells"}' }],
 ])('%s: the request is refused immediately', async (_, parameters) => {
   expect(await post(`${buildings}/execute`, parameters)).toMatchObject({ error: { code: 400 } })
 })

@@ -5,7 +5,7 @@ import ServiceFault from '../ServiceFault'
 export default function goneWith(reply: FastifyReply): AbortSignal {
   const stopper = new AbortController()
   reply.raw.once('close', () => {
-    if (!reply.raw.writableEnded) stopper.abort(new ServiceFault(400, 'Nobody waits for the answer.'))
+    if (!reply.raw.writableEnded) stopper.abort(new ServiceFault(400, 'The client has disconnected.'))
   })
   return stopper.signal
 }

@@ -290,27 +290,30 @@ const two = stopsAt([
 const bar = (geometry: unknown) => ({ stops: two, barriers: { features: [{ geometry }] } })
 test.each<[string, Record<string, string | object>]>([
   ['no stops', {}],
-  ['stops of no kind', { stops: '{"features":' }],
-  ['stops that aren’t there', { stops: { features: [null] } }],
-  ['stops elsewhere', { stops: { type: 'features', url: 'http://localhost/' } }],
+  ['stops as incomplete JSON', { stops: '{"features":' }],
+  ['a stop that is null', { stops: { features: [null] } }],
+  ['stops at another URL', { stops: { type: 'features', url: 'http://localhost/' } }],
   ['one stop', { stops: stopsAt([[0, 0]]) }],
   ['too many stops', { stops: stopsAt(Array(51).fill([0, 0])) }],
   [
-    'stops off the earth',
+    'stops outside the world',
     { stops: { features: [{ geometry: { x: 1e9, y: 1e9, spatialReference: { wkid: 32614 } } }] } },
   ],
   ['an unknown mode', { stops: two, travelMode: 'flying' }],
-  ['a mode that counts nothing', { stops: two, travelMode: { impedanceAttributeName: 'constructor' } }],
+  [
+    'a travel mode without a valid cost',
+    { stops: two, travelMode: { impedanceAttributeName: 'constructor' } },
+  ],
   ['an unknown attribute', { stops: two, accumulateAttributeNames: 'Beauty' }],
   ['an unknown unit', { stops: two, directionsLengthUnits: 'corvaneNAUParsecs' }],
-  ['unknown U-turns', { stops: two, restrictUTurns: 'toString' }],
-  ['no time', { stops: two, startTime: '1e300' }],
-  ['an unknown map', { stops: two, outSR: 'x' }],
-  ['a barrier without a place', bar(null)],
-  ['a barrier of no kind', bar({ rings: 5 })],
+  ['an unknown rule for U-turns', { stops: two, restrictUTurns: 'toString' }],
+  ['an invalid start time', { stops: two, startTime: '1e300' }],
+  ['an unknown coordinate system', { stops: two, outSR: 'x' }],
+  ['a barrier without a geometry', bar(null)],
+  ['a barrier with an invalid geometry', bar({ rings: 5 })],
   ['a text as a barrier', bar('here')],
   ['a box as a barrier', bar({ xmin: 0, ymin: 0, xmax: 1, ymax: 1 })],
-  ['a barrier with countless corners', bar({ paths: [Array(10_001).fill([0, 0])] })],
+  ['a barrier with too many vertices', bar({ paths: [Array(10_001).fill([0, 0])] })],
 ])('%s: the request is refused', async (_, parameters) => {
   const { error } = await ask(`${layer}/solve`, parameters)
   expect(error).toEqual({ code: 400, message: expect.any(String), details: expect.any(Array) })

@@ -80,7 +80,7 @@ test('listeners receive what matches their filter, and are told which filter app
 
 test.each([
   ['buses', buses],
-  ['ploughs', ploughs],
+  ['snowplows', ploughs],
   ['cars', cars],
 ])('%s stay on the streets, and respect one-way streets', (_, stream) => {
   const town = streets().map(({ from, to, oneWay }) => {

@@ -23,7 +23,8 @@ export default async function measureTables(browser, address) {
         const start = performance.now()
         act()
         while (!isDone()) {
-          if (performance.now() - start > 20_000) throw new Error(`The table doesn't get there: ${isDone}`)
+          if (performance.now() - start > 20_000)
+            throw new Error(`The table never reached this state: ${isDone}`)
           await new Promise(requestAnimationFrame)
         }
         return Math.round(performance.now() - start)

@@ -73,10 +73,10 @@ test('names of items are shown as text, and a failed search can be repeated', as
   const browser = new BrowseItems({ portalUrl, fetchTimeout: 1 }).placeAt(document.body)
   const title = '<img src=x onerror="alert(1)">'
   const search = vi.spyOn(browser._portal, 'queryItems')
-  search.mockRejectedValueOnce(new Error('The portal is away.'))
+  search.mockRejectedValueOnce(new Error('The portal is offline.'))
   search.mockResolvedValue({ results: [{ id: 'a', title, snippet: title }], total: 1 })
   void browser._fetchItems('x')
-  await expect.poll(() => document.body.textContent).toContain('The portal is away.')
+  await expect.poll(() => document.body.textContent).toContain('The portal is offline.')
   await userEvent.click(document.querySelector('.toolkit-loading button')!)
   await expect.poll(() => titles()[0]).toBe(title + title)
   await userEvent.hover(document.querySelector('.card')!)

@@ -172,7 +172,7 @@ export default class Measurement extends Control<Events> {
       try {
         await whenProjectable([geometry.spatialReference], () => this._measureCustomGeometry(geometry))
       } catch (error) {
-        console.error('The given geometry can not be measured.', error)
+        console.error('The geometry can’t be measured.', error)
       }
     }
     if (map.loaded) void measure()

@@ -172,7 +172,7 @@ it('moves beside a panel that opens over its location, and back when the panel c
 })
 
 it('stays on the map when a long title or more actions are added late', async () => {
-  popup.setContent('Much to read. '.repeat(99))
+  popup.setContent('A lot of text. '.repeat(99))
   popup.show(new Point(0, -20), 'upper')
   const isInside = () => part('Box').getBoundingClientRect().top >= map.root.getBoundingClientRect().top
   await expect.poll(isInside).toBe(true)
@@ -185,7 +185,7 @@ it('stays on the map when a long title or more actions are added late', async ()
   popup.show(new Point(0, 0), 'upper')
   await expect.poll(isInside).toBe(true)
   popup.setContent('').show(new Point(0, 0), 'upper')
-  popup.setContent('A picture that comes late. '.repeat(99))
+  popup.setContent('An image that loads late. '.repeat(99))
   await expect.poll(isInside).toBe(true)
   const gap = () => popup.domNode.getBoundingClientRect().top - part('Box').getBoundingClientRect().bottom
   // If there is room below, the pop-up doesn't cover its point, even if a panel has just opened above.
@@ -211,7 +211,7 @@ it('moves with the map during a drag, even if its content grows in the meantime'
   }
   const place = () => popup.domNode.getBoundingClientRect().left - left
   await expect.poll(place).toBe(280)
-  part('Content').append(' and its picture'.repeat(20))
+  part('Content').append(' and its image'.repeat(20))
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
   expect(place()).toBe(280)
 })

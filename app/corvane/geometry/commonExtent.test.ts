@@ -13,7 +13,7 @@ const areas = (...places: number[]) => new Polygon({ rings: places.map((x) => sq
 const endsOf = ({ xmin, xmax }: Extent) => [xmin, xmax]
 
 test.each([
-  ['apart, but not far', [-20, 60], [-20, 61]],
+  ['on the same side of the date line', [-20, 60], [-20, 61]],
   ['on both sides of the date line', [177, -180], [177, 181]],
   ['from Attu to Maine', [172, -180, -160, -70], [172, 291]],
 ])('the narrowest extent around places %s', (_, places, ends) => {
@@ -22,7 +22,7 @@ test.each([
 })
 
 test.each([
-  ['beside the date line', [177, -180], [177, 181]],
+  ['near the date line', [177, -180], [177, 181]],
   ['from Attu to Maine', [172, -160, -70], [172, 291]],
   ['around the world', [-180, -0.5, 179], [-180, 180]],
 ])('the extent of a service’s features %s', async (_, places, [west = 0, east = 0]) => {

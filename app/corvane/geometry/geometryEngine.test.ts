@@ -51,9 +51,9 @@ describe('planar operations', () => {
   const [large, small] = [box(0, 0, 10, 10).rings[0]!, box(2, 2, 4, 4).rings[0]!]
   const pulled = small.map(([x, y]) => (x === 4 && y === 4 ? [14, 4] : [x!, y!])).toReversed()
   it.each([
-    ['a part that was pulled over another', [large, ...box(8, 8, 18, 18).rings], 196],
+    ['overlapping parts', [large, ...box(8, 8, 18, 18).rings], 196],
     [
-      'a small one in the bay of another',
+      'a part in the bay of another part',
       [
         [
           [0, 0],
@@ -71,7 +71,7 @@ describe('planar operations', () => {
       69,
     ],
     [
-      'a line past its start',
+      'an outline that continues past its start',
       [
         [
           [0, 0],
@@ -87,7 +87,7 @@ describe('planar operations', () => {
       ],
       128,
     ],
-    ['a hole that was pulled over the outline', [large, pulled], 87.6],
+    ['a hole that extends beyond the outline', [large, pulled], 87.6],
   ])('repairs a polygon with %s', (_, rings, size) => {
     const sound = engine.simplify(new Polygon({ rings, spatialReference: plane }))!
     expect(engine.planarArea(sound)).toBeCloseTo(size)

@@ -33,7 +33,7 @@ export default function transform<T extends Geometry>(
     }
     if (geometry instanceof Polygon)
       return new Polygon({ rings: geometry.rings.map((ring) => ring.map(moved)) })
-    throw new Error(`A geometry of type "${geometry.type}" is not known.`)
+    throw new Error(`Unknown geometry type "${geometry.type}".`)
   }
   return copy().setSpatialReference(spatialReference) as T
 }

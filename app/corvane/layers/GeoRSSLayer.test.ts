@@ -44,7 +44,7 @@ it('a feed adds a feature layer for each geometry type, and hides, refreshes, an
   // A failed refresh changes nothing. The next one replaces the layers, in the same position.
   const told = vi.fn()
   layer.on('error', told)
-  const asked = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('Nobody there'))
+  const asked = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('No connection'))
   layer.refresh()
   layer.refresh()
   await expect.poll(() => told.mock.calls.length).toBe(1)

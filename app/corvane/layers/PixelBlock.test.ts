@@ -7,30 +7,34 @@ const block = (pixelType: string, pixels: PixelArray[], more: object = {}) =>
   new PixelBlock({ width: pixels[0]!.length, height: 1, pixelType, pixels, statistics: [], ...more })
 
 it.each([
-  ['grey from the first of two bands', block('U8', [Uint8Array.of(7), Uint8Array.of(9)]), [7, 7, 7, 255]],
+  ['the first of two bands becomes gray', block('U8', [Uint8Array.of(7), Uint8Array.of(9)]), [7, 7, 7, 255]],
   [
-    'the range of its statistics',
+    'values are scaled to the range in the statistics',
     block('U16', [Uint16Array.of(100, 228, 355)], { statistics: [{ minValue: 100, maxValue: 355 }] }),
     [0, 0, 0, 255, 128, 128, 128, 255, 255, 255, 255, 255],
   ],
-  ['the whole range of the type', block('U16', [Uint16Array.of(65535)]), [255, 255, 255, 255]],
   [
-    'black where all values are one',
+    'without statistics, values are scaled to the range of the pixel type',
+    block('U16', [Uint16Array.of(65535)]),
+    [255, 255, 255, 255],
+  ],
+  [
+    'equal values become black',
     block('F32', [Float32Array.of(5)], { statistics: [{ minValue: 5, maxValue: 5 }] }),
     [0, 0, 0, 255],
   ],
   [
-    'nothing where the mask has nothing',
+    'masked pixels are transparent',
     block('U8', [Uint8Array.of(1, 2)], { mask: Uint8Array.of(0, 1) }),
     [0, 0, 0, 0, 2, 2, 2, 255],
   ],
   [
-    'all with a mask of another size',
+    'a mask of another size is ignored',
     block('U8', [Uint8Array.of(1)], { mask: Uint8Array.of(0, 1) }),
     [1, 1, 1, 255],
   ],
   [
-    'colours that stay within their bytes',
+    'values outside the range are limited to 0 and 255',
     block('S16', [Int16Array.of(900), Int16Array.of(-5), Int16Array.of(50)], {
       statistics: [{ minValue: 0, maxValue: 255 }],
     }),

@@ -12,7 +12,7 @@ type Asked = { extent: Extent; width: number; answer(color: string | null): void
 
 /** A layer whose images arrive when the test calls `answer`. */
 class AskedPictures extends DynamicMapServiceLayer {
-  readonly declaredClass = 'test.AskedPictures'
+  readonly declaredClass = 'test.TestLayer'
   asked: Asked[] = []
 
   constructor() {

@@ -45,16 +45,16 @@ const breaks: RendererJSON = {
 }
 
 it.each<[string, RendererJSON, Attributes, number | undefined]>([
-  ['one symbol', { type: 'simple', symbol: marker(5) }, {}, 5],
-  ['two fields', unique, { KIND: 'road', LANES: 2 }, 1],
+  ['a simple renderer', { type: 'simple', symbol: marker(5) }, {}, 5],
+  ['a combination of two fields', unique, { KIND: 'road', LANES: 2 }, 1],
   ['a missing value', unique, { KIND: 'road', LANES: null }, 2],
-  ['another value', unique, { KIND: 'path', LANES: 1 }, 9],
-  ['the border of two classes', breaks, { POP: 10 }, 1],
-  ['an upper class', breaks, { POP: 10.5 }, 2],
-  ['a value above all', breaks, { POP: 21 }, undefined],
-  ['no value', breaks, { POP: null }, undefined],
+  ['an unlisted value', unique, { KIND: 'path', LANES: 1 }, 9],
+  ['the boundary between two classes', breaks, { POP: 10 }, 1],
+  ['a value in the upper class', breaks, { POP: 10.5 }, 2],
+  ['a value above all classes', breaks, { POP: 21 }, undefined],
+  ['a missing number', breaks, { POP: null }, undefined],
   [
-    'a share',
+    'a normalized value',
     { ...breaks, normalizationType: 'corvaneNormalizeByField', normalizationField: 'AREA' },
     { POP: 30, AREA: 2 },
     2,

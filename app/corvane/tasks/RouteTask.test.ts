@@ -105,7 +105,7 @@ it('reports failures with a promise, a callback, and an event', async () => {
 const stop = (RouteName: string | null, Sequence: number) => ({ attributes: { RouteName, Sequence } })
 it.each<[string, object, [name: string | null, ...has: string[]][]]>([
   [
-    'stops that name no route belong to the only one',
+    'stops without a route name belong to the only route',
     { directions: [{ routeName: 'A' }], stops: { features: [stop(null, 3), stop('', 1), stop(null, 2)] } },
     [['A', 'directions', '3 stops']],
   ],
@@ -130,7 +130,7 @@ it.each<[string, object, [name: string | null, ...has: string[]][]]>([
       ['B', 'route'],
     ],
   ],
-  ['stops alone', { stops: { features: [stop(null, 1)] } }, [[null, '1 stops']]],
+  ['only stops', { stops: { features: [stop(null, 1)] } }, [[null, '1 stops']]],
 ])('groups the parts of a response by route: %s', async (_, answer, expected) => {
   record(() => answer)
   const result = await new RouteTask(layer).solve(routeThrough(west, east))

@@ -94,28 +94,28 @@ test('stored expressions with every operator come back unchanged', async () => {
 })
 
 test.each<[string, FilterPart, string | null, object?]>([
-  ['a field that is gone', part('GONE', 'stringOperatorIs', { value: 'x' }), null],
-  ['a code that is gone', part('TREE', 'stringOperatorIs', { value: 'z' }), null],
-  ['an operator that the field does not have', part('POP', 'stringOperatorIs', { value: 'x' }), null],
+  ['a field that no longer exists', part('GONE', 'stringOperatorIs', { value: 'x' }), null],
+  ['a code that no longer exists', part('TREE', 'stringOperatorIs', { value: 'z' }), null],
+  ['an operator that the field does not support', part('POP', 'stringOperatorIs', { value: 'x' }), null],
   [
-    'a range the wrong way round',
+    'a reversed range',
     part('POP', 'numberOperatorIsBetween', { value1: 50, value2: 10 }),
     'POP BETWEEN 10 AND 50',
   ],
-  ['half a range', part('POP', 'numberOperatorIsBetween', { value2: 10 }), null],
+  ['an incomplete range', part('POP', 'numberOperatorIsBetween', { value2: 10 }), null],
   [
-    'a date from a list',
+    'a date selected from a list',
     part('BUILT', 'dateOperatorIsBefore', { type: 'unique', value: 'Sun Jan 05 2020' }),
     "BUILT < timestamp '2020-01-05 05:00:00'",
   ],
   [
-    'a listed value of an old service',
+    'a value listed by an old service',
     part('NAME', 'stringOperatorIs', { type: 'unique', value: 'x' }),
     "NAME = 'x'",
     { layerInfo: { fields } },
   ],
   [
-    'capitals on a hosted service',
+    'a case-sensitive comparison on a hosted service',
     part('NAME', 'stringOperatorContains', { value: 'x' }, { caseSensitive: true }),
     "UPPER(NAME) LIKE UPPER('%x%')",
     { url: hosted },
@@ -287,26 +287,31 @@ test('a filter with two sets and a value to ask for can be built, stored, reopen
 
 test.each<[string, FilterPart, string, string | null]>([
   [
-    'a coded field by its names, whatever the operator',
+    'a coded value by name, whatever the operator',
     part('TREE', 'stringOperatorContains', { value: 'b' }),
     'Birch',
     "UPPER(TREE) LIKE UPPER('%b%')",
   ],
   [
-    'a code without a default by the first',
+    'a coded value, and suggests the first one if there is no default',
     part('TREE', 'stringOperatorIs', { value: '' }),
     'Apple',
     "TREE = 'a'",
   ],
-  ['a code that is gone by another', part('TREE', 'stringOperatorIs', { value: 'z' }), 'z', null],
   [
-    'a text without blanks behind it',
+    'a replacement for a code that no longer exists',
+    part('TREE', 'stringOperatorIs', { value: 'z' }),
+    'z',
+    null,
+  ],
+  [
+    'a text, and ignores trailing spaces',
     part('NAME', 'stringOperatorIs', { value: 'Oak ' }),
     'Oak ',
     "NAME = 'Oak'",
   ],
   [
-    'a day',
+    'a date',
     part('BUILT', 'dateOperatorIsBefore', { value: 'Tue Mar 05 2024' }),
     '2024-03-05',
     "BUILT < timestamp '2024-03-05 05:00:00'",

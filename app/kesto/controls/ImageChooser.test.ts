@@ -130,10 +130,10 @@ it.each(['ltr', 'rtl'] as const)(
 
 it.each<[string, () => Promise<File>, boolean, string]>([
   ['too small', () => picture(99, 59), true, 'at least 100 × 60 pixels'],
-  ['no picture', async () => new File(['?'], 'a.png', { type: 'image/png' }), true, "can't be read"],
-  ['no picture', async () => new File(['?'], 'a.png', { type: 'image/png' }), false, "can't be read"],
+  ['not an image', async () => new File(['?'], 'a.png', { type: 'image/png' }), true, "can't be read"],
+  ['not an image', async () => new File(['?'], 'a.png', { type: 'image/png' }), false, "can't be read"],
   [
-    'of another kind',
+    'of an unsupported type',
     async () => new File(['<svg/>'], 'a', { type: 'image/svg+xml' }),
     false,
     'GIF, JPEG, PNG',

@@ -116,7 +116,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
         this.choose(address)
       }
     } catch (error) {
-      console.error('A picture could not be read.', error)
+      console.error('The image could not be read.', error)
       if (!this.destroyed) new Message({ text: notReadable })
     }
   }

@@ -101,7 +101,7 @@ export default class LayerChooserFromMap extends Control<Events> {
   private listLayers(): void {
     let failures = 0
     const onFailure = (layerInfo: LayerInfo, error: unknown) => {
-      console.warn(`The layer "${layerInfo.title}" can't be offered.`, error)
+      console.warn(`The layer "${layerInfo.title}" can't be listed.`, error)
       failures++
     }
     const ask = async () => {

@@ -18,8 +18,8 @@ beforeEach(() => {
 })
 
 test.each([
-  ['as high as the page lets it be', {}, { left: 0, top: 20, height: 660 }],
-  ['of a fixed height', { height: 380, width: 600 }, { left: 200, top: 160, height: 380 }],
+  ['as high as the page allows', {}, { left: 0, top: 20, height: 660 }],
+  ['with a fixed height', { height: 380, width: 600 }, { left: 200, top: 160, height: 380 }],
 ])('a dialog %s is centered', (_, options, place) => {
   const { domNode } = new Popup(options)
   const { offsetLeft: left, offsetTop: top, offsetHeight: height } = domNode
@@ -42,7 +42,7 @@ test('on a phone, all buttons of a dialog that is too wide or too high stay visi
   }
 })
 
-test('a dialog with `sizeOn` follows the size of the page', () => {
+test('a dialog with `getSize` follows the size of the page', () => {
   const { domNode } = new Popup({
     sizeOn: ({ clientWidth, clientHeight }) => ({ width: clientWidth - 40, maxHeight: clientHeight - 40 }),
   })

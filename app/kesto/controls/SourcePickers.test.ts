@@ -86,7 +86,7 @@ test("if a layer's description fails to load, the dialog shows an error, and the
   const { popup, chosen } = await open(QueryableLayerSourcePopup)
   await click('treeitem', 'Traffic in 2025')
   await click('treeitem', 'Collisions')
-  const fetching = vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('No way there.'))
+  const fetching = vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'))
   await click('button', 'OK')
   await expect.element(page.getByText("This layer's information can't be loaded.")).toBeVisible()
   expect([chosen, error.mock.calls.length]).toEqual([[], 1])

@@ -162,7 +162,7 @@ export default class BasicServiceBrowser extends Control<{
     const { signal } = this.#listing
     this.shelter.show()
     return new Promise((resolve, reject) => {
-      this.#cancel = () => reject(new DOMException('Another address is listed.', 'AbortError'))
+      this.#cancel = () => reject(new DOMException('Another URL is being listed.', 'AbortError'))
       signedIn(address, signal, () => this.list(address, signal)).then(
         () => {
           if (!signal.aborted) this.finish()

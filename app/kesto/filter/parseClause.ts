@@ -21,7 +21,7 @@ function protect(clause: string): Protected {
     return `'#${literals.length - 1}#'`
   })
   if (text.replace(/'#\d+#'/g, '').includes("'"))
-    throw new Error('A quotation mark of the clause is never closed.')
+    throw new Error('The clause has an unclosed quotation mark.')
   return { text, literals }
 }
 

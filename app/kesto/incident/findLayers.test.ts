@@ -13,21 +13,29 @@ const infos = ['Schools', 'Doctors', 'Parks, gardens'].map((title, number) => {
 const advConfig = { url: `${near}/1` }
 
 test.each<[what: string, tab: Omit<TabConfig, 'type'>, found: string[]]>([
-  ['a title alone', { layers: 'Doctors', advConfig }, ['Doctors']],
-  ['one that has another number now', { layers: 'Doctors', layerNames: [names(0, 'Doctors')] }, ['Doctors']],
-  ['one that was renamed', { layers: 'Surgeries', layerNames: [names(1, 'Surgeries')] }, ['Doctors']],
-  ['the same, in other letters', { layers: 'surgeries', layerNames: [names(1, 'Surgeries')] }, ['Doctors']],
+  ['a layer that was stored only by title', { layers: 'Doctors', advConfig }, ['Doctors']],
+  ['a layer that has a new number', { layers: 'Doctors', layerNames: [names(0, 'Doctors')] }, ['Doctors']],
+  ['a renamed layer', { layers: 'Surgeries', layerNames: [names(1, 'Surgeries')] }, ['Doctors']],
   [
-    'several, of which one was renamed',
+    'a renamed layer whose stored title has a different letter case',
+    { layers: 'surgeries', layerNames: [names(1, 'Surgeries')] },
+    ['Doctors'],
+  ],
+  [
+    'several layers, one of which was renamed',
     { layers: 'Surgeries, Parks, gardens', layerNames: [names(1, 'Surgeries'), names(2, 'Parks, gardens')] },
     ['Doctors', 'Parks, gardens'],
   ],
   [
-    'the one that somebody has written in its place',
+    'the layer whose title someone has entered by hand',
     { layers: 'Schools', layerNames: [names(1, 'Doctors')], advConfig },
     ['Schools'],
   ],
-  ['none where somebody has taken it out', { layers: '', layerNames: [names(1, 'Doctors')] }, []],
+  [
+    'no layer if someone has removed its title by hand',
+    { layers: '', layerNames: [names(1, 'Doctors')] },
+    [],
+  ],
 ])('a tab is set up for %s', (_what, tab, found) => {
   const { layers, isReplaced } = findLayers(infos, { type: 'closest', ...tab })
   expect(layers.map(({ title }) => title)).toEqual(found)

@@ -7,9 +7,13 @@ const asText = '&lt;a href=&quot;/&quot;&gt;Sign in&lt;/a&gt;'
 const layer = { fields: [{ name: 'HOUSES', alias, type: 'corvaneFieldTypeInteger' }] }
 
 test.each([
-  ['the sum of a field that nobody chose', undefined, asText],
-  ['a field whose name was left', alias, asText],
-  ['what the author wrote', '<b>Houses</b><img src="x" onerror="alert(1)">', '<b>Houses</b><img src="x">'],
+  ['the sum of a field that was not selected', undefined, asText],
+  ['a field that keeps its own name', alias, asText],
+  [
+    'a field that the author has named',
+    '<b>Houses</b><img src="x" onerror="alert(1)">',
+    '<b>Houses</b><img src="x">',
+  ],
 ])('%s has a label without unsafe HTML', (_, label, expected) => {
   const fields = label ? [{ type: 'sum' as const, expression: 'HOUSES', label }] : undefined
   const tab = { type: 'summary' as const, advConfig: { fields } }

@@ -25,7 +25,7 @@ export function storeIncident(
     store.set(key, { location, ...state })
     return true
   } catch (error) {
-    console.warn('The incident is not kept.', error)
+    console.warn('The incident could not be stored.', error)
     return false
   }
 }
@@ -46,7 +46,7 @@ export function takeStoredIncident(key: string): (StoredIncident & { geometry: G
     store.set(key, null)
     return { ...stored, geometry: fromJson(JSON.parse(stored.location)) }
   } catch (error) {
-    console.warn('The former incident can’t be shown again.', error)
+    console.warn('The stored incident could not be restored.', error)
     return null
   }
 }

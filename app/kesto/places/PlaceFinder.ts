@@ -162,7 +162,7 @@ export default class PlaceFinder extends Control<Events> {
     const geocoders = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl.trim())).then(
       ({ helperServices }) => (helperServices?.['geocode'] ?? []) as unknown as Geocoder[],
       (error) => {
-        console.warn('The portal does not say what addresses can be searched with.', error)
+        console.warn('The list of geocoders could not be loaded from the portal.', error)
         return []
       },
     )
@@ -220,7 +220,7 @@ export default class PlaceFinder extends Control<Events> {
       this.#showsAddress = true
     } catch (error) {
       // Everything else works without the address.
-      if (!signal.aborted) console.warn('The address of the place is not known.', error)
+      if (!signal.aborted) console.warn('The address of the location could not be found.', error)
     }
   }
 }

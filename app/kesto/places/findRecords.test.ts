@@ -7,7 +7,7 @@ const record = (OBJECTID: number) => new Graphic(null, null, { OBJECTID })
 
 function layerWith(pageFrom: (start: number) => Graphic[]) {
   const queryRelatedFeatures = vi.fn(async ({ start }: { start: number | null }) => {
-    if (queryRelatedFeatures.mock.calls.length > 9) throw new Error('It asks for ever.')
+    if (queryRelatedFeatures.mock.calls.length > 9) throw new Error('The query never ends.')
     return { 7: { features: pageFrom(start ?? 0), exceededTransferLimit: true } }
   })
   return { objectIdField: 'OBJECTID', queryRelatedFeatures } as unknown as FeatureLayer

@@ -24,51 +24,55 @@ const under = (url: string) => {
 
 test.each<[what: string, layers: object[], now: object, former?: object]>([
   [
-    'filtered anew',
+    'filtered differently',
     [open, { ...closed, layerDefinition: { definitionExpression: 'STATUS = 3' } }],
     { definitionExpression: 'STATUS = 3' },
   ],
   [
-    'filtered no more',
+    'stripped of its filter',
     [{ ...closed, layerDefinition: undefined }, open],
     { definitionExpression: undefined },
   ],
   [
-    'renamed and filtered anew',
+    'renamed and filtered differently',
     [shown('b', 'Done', 'STATUS = 3'), open],
     { title: 'Done', definitionExpression: 'STATUS = 3' },
   ],
-  ['put back', [open, { ...closed, id: 'c' }], { id: 'c' }],
+  ['removed and added again', [open, { ...closed, id: 'c' }], { id: 'c' }],
   [
-    'moved',
+    'moved to another service',
     [shown('b', 'Closed requests', 'STATUS = 2', moved)],
     { url: moved, baseURL: moved.slice(0, -1), layerId: '7' },
   ],
-  ['taken away', [open], {}],
-  ['taken away, with a namesake elsewhere', [shown('x', 'Closed requests', 'A = 1', moved)], {}],
+  ['removed', [open], {}],
   [
-    'renamed, and was stored without an id',
+    'removed, if another service has a layer with its title',
+    [shown('x', 'Closed requests', 'A = 1', moved)],
+    {},
+  ],
+  [
+    'renamed, if it was stored without an ID',
     [shown('x', 'Done', 'A = 1')],
     { id: 'x', title: 'Done', definitionExpression: 'A = 1' },
     { id: undefined },
   ],
-  ['numbered anew', [anew(service)], under(service), { id: 'town_1' }],
-  ['numbered anew, and was stored without an id', [anew(service)], under(service), { id: undefined }],
-  ['numbered anew elsewhere', [anew(moved)], under(moved), { id: 'town_1' }],
+  ['given a new number', [anew(service)], under(service), { id: 'town_1' }],
+  ['given a new number, if it was stored without an ID', [anew(service)], under(service), { id: undefined }],
+  ['given a new number in another service', [anew(moved)], under(moved), { id: 'town_1' }],
   [
-    'numbered anew, at an address with a token',
+    'given a new number, if its URL contains a token',
     [anew(`${service}?token=a/b`)],
     { ...under(service), url: `${service}/2?token=a/b`, layerId: '2?token=a/b' },
     { id: 'town_1' },
   ],
   [
-    'taken away, with a namesake beside it, and was stored without an id',
+    'removed, if it was stored without an ID and its service has another layer with its title',
     [shown('x', 'Closed requests', 'A = 1', `${service}/2`)],
     {},
     { id: undefined },
   ],
   [
-    'taken away, and was stored without an id',
+    'removed, if it was stored without an ID',
     [shown('x', 'Closed requests', 'A = 1', moved)],
     {},
     { id: undefined },
@@ -84,8 +88,12 @@ test.each<[what: string, layers: object[], now: object, former?: object]>([
 
 test.each([
   ['its pop-up', 1, { title: 'One', popupInfo: { title: 'One' } }],
-  ['none, where it lists it without one', 2, { title: 'Layer 2', popupInfo: undefined }],
-  ['nothing of a pop-up, where it doesn’t list it', 3, { title: 'Layer 3', popupInfo: { title: 'Old' } }],
+  ['no pop-up if it lists the sublayer without one', 2, { title: 'Layer 2', popupInfo: undefined }],
+  [
+    'nothing about the pop-up if the sublayer is not listed',
+    3,
+    { title: 'Layer 3', popupInfo: { title: 'Old' } },
+  ],
 ])('for a sublayer, the web map specifies %s', (_, layerId, expected) => {
   const map = mapOf({
     id: 'town',

@@ -22,7 +22,7 @@ export default async function relatedLayers(url: string, signal: AbortSignal): P
         const description = await describeRecords(relatedUrl(url, relationShipId), { signal })
         return [{ relationShipId, name, layerId: description.id ?? relatedTableId, description }]
       } catch (error) {
-        if (!signal.aborted) console.warn(`What belongs to "${name}" can't be offered.`, error)
+        if (!signal.aborted) console.warn(`The related layer "${name}" can't be loaded.`, error)
         return []
       }
     }),

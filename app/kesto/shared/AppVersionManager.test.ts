@@ -41,9 +41,9 @@ test('1.3 moves the swipe tool to the first empty slot, and removes it if it is 
 })
 
 test.each([
-  ['a place at the top', { position: { top: 45 } }, 'top'],
-  ['a place at the bottom', { position: { bottom: 55 } }, 'bottom'],
-  ['no place at all', {}, 'bottom'],
+  ['a position at the top', { position: { top: 45 } }, 'top'],
+  ['a position at the bottom', { position: { bottom: 55 } }, 'bottom'],
+  ['no position', {}, 'bottom'],
 ])('the foldable theme gets two slots in the same row as its fifth entry, which has %s', (_, fifth, edge) => {
   const widgets = ['A', 'B', 'C', 'D'].map((name) => widget(name))
   const result = upgrade(

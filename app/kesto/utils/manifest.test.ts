@@ -5,8 +5,8 @@ import { addManifest2WidgetJson } from './manifest'
 
 test.each([
   ['shows a widget without its panel', false, true, false],
-  ['leaves that to the widget', undefined, true, true],
-  ['can’t give one to a widget that has none', true, false, false],
+  ['shows a widget as its manifest specifies', undefined, true, true],
+  ['cannot add a panel to a widget that has none', true, false, false],
 ])('an application %s, and stores only what was set', (_, own, ofWidget, shown) => {
   const element = {
     id: 'a',

@@ -329,17 +329,21 @@ test('older configurations are upgraded', () => {
 
 test.each<[string, StoredEntry, string[]]>([
   [
-    'another map, which shares an id',
+    'settings for another map that has a layer with the same ID',
     { id: 'monuments-0', name: 'Trees', show: true, layer: { url: '/trees/0' } },
     ['Monuments'],
   ],
-  ['another map', { id: 'trees', name: 'Trees', show: true, layer: { url: '/trees/0' } }, ['Monuments']],
   [
-    'this layer, whose service has moved',
+    'settings for another map',
+    { id: 'trees', name: 'Trees', show: true, layer: { url: '/trees/0' } },
+    ['Monuments'],
+  ],
+  [
+    'settings for this layer, although its service has moved',
     { id: 'monuments-0', name: 'Monuments', show: false, layer: { url: '/old/0' } },
     [],
   ],
-  ['this layer, and say no more', { id: 'monuments-2', show: true }, ['Without sorting']],
+  ['settings that contain only the layer’s ID', { id: 'monuments-2', show: true }, ['Without sorting']],
 ])('stored settings apply only to the layer that they were made for: %s', async (_, entry, expected) => {
   await open('monuments', { layerInfos: [entry], initiallyExpand: true })
   await vi.waitUntil(() => widget!.pages)

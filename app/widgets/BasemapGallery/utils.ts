@@ -50,12 +50,12 @@ async function _loadPortalBaseMaps(
   const { basemapGalleryGroupQuery = '' } = await portal.loadSelfInfo()
   const q = localize(basemapGalleryGroupQuery)
   const [group] = (await portal.queryGroups({ f: 'json', q })).results
-  if (!group) throw new Error('The portal has no group of base maps.')
+  if (!group) throw new Error('The portal has no basemap group.')
   const { results } = await group.queryItems({ start: 1, num: 100, f: 'json', q: portalUtils.webMapQueryStr })
   const records = await Promise.all(
     results.map((item) =>
       withTimeout(patience, recordOf(portal, item, reference)).catch((error) => {
-        console.warn(`The base map "${item.title}" could not be read.`, error)
+        console.warn(`The basemap "${item.title}" could not be loaded.`, error)
         if (item.title) onMissing?.(item.title)
       }),
     ),

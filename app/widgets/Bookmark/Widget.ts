@@ -139,7 +139,7 @@ export default class Widget extends Tour {
       keepBookmarks(this._getKeysKey(), this.bookmarks)
       this.#page.remove()
     } catch (error) {
-      console.error('The browser keeps no bookmarks.', error)
+      console.error('The bookmarks could not be stored.', error)
       this.#page.keep()
       const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
       this.say(isFull ? this.nls.errorFull : this.nls.errorNotKept)

@@ -179,16 +179,16 @@ test.each([
     ],
     ['10.5', '8.67'],
   ],
-  ['one decimal', [[8.1, 8.2, 8.2], [8.2]], ['8.17', '8.2']],
+  ['numbers with one decimal', [[8.1, 8.2, 8.2], [8.2]], ['8.17', '8.2']],
   [
-    'the same twice',
+    'equal averages',
     [
       [0.1, 0.2],
       [0.2, 0.1],
     ],
     ['0.2', '0.2'],
   ],
-])('averages of %s have enough decimals to tell them apart', (_, groups, expected) => {
+])('averages have enough decimals to tell different ones apart: %s', (_, groups, expected) => {
   const given = groups.flatMap((sizes, KIND) =>
     sizes.map((SIZE) => ({ attributes: { KIND: `${KIND}`, SIZE } })),
   )

@@ -50,7 +50,7 @@ export default function itemsOf<F extends Feature>(
       groups.map(([category, group]) => ({ category, values: [group.length], features: group })),
       sortOrder,
     )
-  if (mode !== 'category') throw new Error(`There are no charts of the mode "${mode}".`)
+  if (mode !== 'category') throw new Error(`Unknown chart mode: "${mode}"`)
   const isNumber = fields.isNumber(categoryField)
   // If the categories are numbers, leave out features without one.
   const shown = groups.filter(([category]) => !isNumber || category !== null)

@@ -38,7 +38,7 @@ export async function findBaseMapSystem(map: CorvaneMap, portalUnits: string): P
     const description = await processMapUnits(answer)
     const { spatialReference, extent } = description
     const wkid = spatialReference?.latestWkid ?? spatialReference?.wkid ?? extent?.spatialReference?.wkid
-    if (!wkid) throw new Error(`The base map at ${layer.url} names no coordinate system.`)
+    if (!wkid) throw new Error(`The basemap at ${layer.url} does not specify a coordinate system.`)
     return toSystem(wkid, description.units!, portalUnits, map)
   }
   if (!worldwideTypes.includes(layer?.type ?? '')) throw new Error('no baseMap')

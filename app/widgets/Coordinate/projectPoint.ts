@@ -12,7 +12,7 @@ export default function projectPoint(
   { wkid, tfWkid, forward, options }: Pick<SystemItem, 'wkid' | 'tfWkid' | 'forward' | 'options'>,
 ): CancellablePromise<Geometry[]> {
   const service = config.defaults.geometryService
-  if (!service) throw new Error('There is no geometry service to project with.')
+  if (!service) throw new Error('No geometry service is configured.')
   const parameters = new ProjectParameters()
   parameters.geometries = [point.normalize()]
   const isOnGeographic = options.isProjectedCS && options.isGeographicUnit

@@ -8,8 +8,8 @@ const services = inject('services')
 config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
 
 test.each([
-  ['of the portal', {}, 'corvaneKilometers'],
-  ['that is configured', { routeOptions: { directionsLengthUnits: 'corvaneMiles' } }, 'corvaneMiles'],
+  ['from the portal', {}, 'corvaneKilometers'],
+  ['from the configuration', { routeOptions: { directionsLengthUnits: 'corvaneMiles' } }, 'corvaneMiles'],
 ])('lengths use the unit %s, and a town is added as a stop with its full name', async (_, options, unit) => {
   const map = await openWebMap('monuments')
   const appConfig = { portalUrl: `${services}/portal` }

@@ -17,7 +17,7 @@ export default async function findServices(config: DirectionsConfig, portalUrl?:
   const geocoder = geocoderOptions?.geocoders?.[0]?.url
   if (route && geocoder) return { route, geocoder, travelModes }
   const offered = await portalServices(portalUrl).catch((error): PortalServices => {
-    console.warn('The portal does not say which services it has for directions.', error)
+    console.warn('The services for directions could not be loaded from the portal.', error)
     return {}
   })
   return {

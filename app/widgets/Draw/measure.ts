@@ -46,7 +46,7 @@ async function askForSizes(
   { code: areaUnit }: AreaUnit,
 ): Promise<Measured> {
   const service = config.defaults.geometryService
-  if (!service) throw new Error('There is no geometry service to measure with.')
+  if (!service) throw new Error('No geometry service is configured.')
   if (!(geometry instanceof Polygon)) {
     const parameters = Object.assign(new LengthsParameters(), {
       polylines: [geometry],

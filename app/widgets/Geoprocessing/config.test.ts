@@ -9,17 +9,29 @@ const asynchronous = { executionType: 'corvaneExecutionTypeAsynchronous', result
 const none = { currentVersion: 0, hasResultMapServer: false, supportsUpload: false }
 
 test.each([
-  ['the oldest', '', {}, undefined, none],
+  ['a service that doesn’t report its version', '', {}, undefined, none],
   [
-    'one that takes files',
+    'a service that accepts uploads',
     '',
     { currentVersion: 10.1 },
     {},
     { ...none, currentVersion: 10.1, supportsUpload: true },
   ],
-  ['one that no longer does', '/', { currentVersion: 11 }, undefined, { ...none, currentVersion: 11 }],
-  ['one with a map', '?from=a/b', asynchronous, undefined, { ...none, hasResultMapServer: true }],
-  ['one without', '', { ...asynchronous, resultMapServerName: '' }, undefined, none],
+  [
+    'a newer service that doesn’t accept uploads',
+    '/',
+    { currentVersion: 11 },
+    undefined,
+    { ...none, currentVersion: 11 },
+  ],
+  [
+    'a service that can draw results',
+    '?from=a/b',
+    asynchronous,
+    undefined,
+    { ...none, hasResultMapServer: true },
+  ],
+  ['a service that can’t draw results', '', { ...asynchronous, resultMapServerName: '' }, undefined, none],
 ])('finds out what a service supports: %s', async (_, rest, description, upload, expected) => {
   const asked = toolService({
     Dig: { name: 'Dig' },

@@ -131,13 +131,13 @@ export default class Print extends Control {
     const isUtility = /Utilities\/PrintingTools\/GPServer/i.test(printTaskURL)
     const task = `Get Layout Templates Info${isUtility ? ' Task' : ''}`
     try {
-      if (!service) throw new Error('The address has no GPServer.')
+      if (!service) throw new Error('The URL contains no GPServer.')
       const { results } = await printServices.ask<{ results?: { paramName: string; value: unknown }[] }>(
         `${service}/${encodeURIComponent(task)}/execute`,
         signal,
       )
       const value = results?.find(({ paramName }) => paramName === 'Output_JSON')?.value
-      if (!Array.isArray(value)) throw new Error('The answer has no Output_JSON.')
+      if (!Array.isArray(value)) throw new Error('The response has no Output_JSON.')
       return value
     } catch (error) {
       if (!signal.aborted) console.warn('Get Layout Templates Info Error', error)

@@ -54,7 +54,7 @@ export default class PrintResult extends Control {
   }
 
   _onPrintError(error: { message?: string; details?: string[] | string } | null): void {
-    console.error(error ?? 'The print service gave no address of a file.')
+    console.error(error ?? 'The print service returned no file URL.')
     const details = [error?.details ?? []].flat().filter(Boolean)
     const reason = details.join(' ') || error?.message || ''
     this.domNode.title = this.attached('reasonNode').textContent = reason

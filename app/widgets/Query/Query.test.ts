@@ -218,8 +218,8 @@ test('the map doesn’t move to results that arrive after the widget was closed'
 })
 
 test.each<[string, Partial<StoredQuery>]>([
-  ['its layer alone', {}],
-  ['a condition written by hand', { filter: { expr: 'OBJECTID <= 3' } }],
+  ['its layer', {}],
+  ['a handwritten condition', { filter: { expr: 'OBJECTID <= 3' } }],
   ['a title', { popup: { title: '${NAME}' } }],
   ['fields', { popup: { fields: [{ name: 'KIND' }] } }],
 ])(

@@ -45,9 +45,9 @@ async function readAll(task: SingleTask) {
 }
 
 test.each([
-  ['in ordered pages', 0, kinds.pages, [1000, 1000, 100]],
-  ['by ids, where it has no pages', 1, kinds.ids, [1000, 1000, 100]],
-  ['by ids, where it is old', 3, kinds.ids, [1000, 1000, 100]],
+  ['page by page', 0, kinds.pages, [1000, 1000, 100]],
+  ['by ID if the service doesn’t support paging', 1, kinds.ids, [1000, 1000, 100]],
+  ['by ID if the service is old', 3, kinds.ids, [1000, 1000, 100]],
 ])('every record of a service is read exactly once: %s', async (_, layer, kind, sizes) => {
   const { task, state } = await prepare(`Heritage/FeatureServer/${layer}`)
   expect(state.queryType).toBe(kind)
@@ -56,7 +56,7 @@ test.each([
 })
 
 test.each([kinds.pages, kinds.ids])(
-  'no record is missing if the service returns fewer at a time than it promises (kind %i)',
+  'no record is missing if the service returns fewer at a time than it promises (query type %i)',
   async (kind) => {
     const { task } = await prepare('Heritage/FeatureServer/4', { where: 'OBJECTID <= 100', kind })
     expect(await readAll(task)).toEqual({ sizes: [40, 40, 20], count: 100 })

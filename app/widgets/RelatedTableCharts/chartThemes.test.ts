@@ -5,7 +5,7 @@ type Triple = [number, number, number]
 
 /** How people with and without color blindness see the red, green, and blue light of a screen. */
 const sights: Record<string, Triple[]> = {
-  'all colours': [
+  'all colors': [
     [1, 0, 0],
     [0, 1, 0],
     [0, 0, 1],
@@ -26,7 +26,7 @@ const times = (matrix: Triple[], [a, b, c]: Triple) =>
   matrix.map(([x, y, z]) => x * a + y * b + z * c) as Triple
 
 /** Converts a color to a space where equal distances look equally different. 0.02 is just visible. */
-function lookOf(color: string, sight = sights['all colours']!): Triple {
+function lookOf(color: string, sight = sights['all colors']!): Triple {
   const light = [1, 3, 5].map((at) => {
     const part = Number.parseInt(color.slice(at, at + 2), 16) / 255
     return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4

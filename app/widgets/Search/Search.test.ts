@@ -36,7 +36,7 @@ const items = '.results [role=menuitem]'
 
 test.each([
   [
-    'nothing old',
+    'no old settings',
     undefined,
     { showInfoWindowOnSelect: false },
     { sources: [], showInfoWindowOnSelect: false },
@@ -61,7 +61,7 @@ test.each([
     },
   ],
   [
-    'what was written by hand',
+    'handwritten sources',
     undefined,
     { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 0 }] },
     { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 6 }] },
@@ -150,8 +150,8 @@ it('searches the other sources if one doesn’t respond, and says which one', as
 })
 
 it.each([
-  ['as soon as it answers', false],
-  ['though it has failed', true],
+  ['as soon as it responds', false],
+  ['even if it has failed', true],
 ])('searches a slow source %s', async (_, fails) => {
   const map = await openMap()
   const { fetch } = window

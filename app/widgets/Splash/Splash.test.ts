@@ -39,9 +39,9 @@ function start(splash?: Config['splash'], texts = nls): Widget {
 }
 
 it.each([
-  ['nobody has written anything, in their language', untouched.splash, 'Willkommen!'],
-  ['somebody has, in those words', { splashContent: '<h1>Hello</h1>' }, 'Hello'],
-])('welcomes users where %s', (_, splash, text) => {
+  ['the default welcome message in the user’s language', untouched.splash, 'Willkommen!'],
+  ['the text that the author wrote', { splashContent: '<h1>Hello</h1>' }, 'Hello'],
+])('shows %s', (_, splash, text) => {
   const { domNode } = start(splash, { ...nls, welcomeMessage: 'Willkommen!' })
   expect(domNode.querySelector('h1')!.textContent).toBe(text)
 })
@@ -55,9 +55,15 @@ const everytime = { ...agree, confirmEverytime: true }
 it.each([
   { name: 'confirmed', splash: agree, ticked: true, kept: 'false' },
   { name: 'confirmed each time', splash: everytime, ticked: true, before: 'false', kept: undefined },
-  { name: 'not to be shown again', splash: { showOption: true }, ticked: true, kept: 'false' },
-  { name: 'just closed', splash: { showOption: true }, ticked: false, before: 'true', kept: 'true' },
-  { name: 'without a choice', splash: undefined, ticked: false, before: 'true', kept: undefined },
+  { name: 'the user chooses not to see it again', splash: { showOption: true }, ticked: true, kept: 'false' },
+  {
+    name: 'the user leaves that option off',
+    splash: { showOption: true },
+    ticked: false,
+    before: 'true',
+    kept: 'true',
+  },
+  { name: 'there is no option', splash: undefined, ticked: false, before: 'true', kept: undefined },
   { name: 'confirmed in the builder', splash: agree, ticked: true, inBuilder: true, before: 'false' },
 ])(
   'closes when $name, and remembers the user’s choice',

@@ -41,7 +41,7 @@ async function timeOf(layer: Layer): Promise<TimeExtent | null> {
     })
     return Array.isArray(timeExtent) && timeExtent.length === 2 ? new TimeExtent(timeExtent) : known
   } catch (error) {
-    console.warn(`The time of ${layer.url} could not be read anew.`, error)
+    console.warn(`The current time extent of ${layer.url} could not be loaded.`, error)
     return known
   }
 }

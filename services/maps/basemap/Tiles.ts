@@ -63,7 +63,7 @@ export default class Tiles {
   /** Loads the names of the world before the first tile is requested. */
   start() {
     this.#painter.start()
-    this.#clear().catch((error) => console.error(`Old tiles can't be cleared away: ${error.message}`))
+    this.#clear().catch((error) => console.error(`Old tiles can't be deleted: ${error.message}`))
   }
 
   close(): Promise<void> {
@@ -83,7 +83,7 @@ export default class Tiles {
     try {
       await this.store.put({ [file]: { data } })
     } catch (error) {
-      console.error(`The tile can't be kept: ${(error as Error).message}`)
+      console.error(`The tile can't be stored: ${(error as Error).message}`)
     }
     return data
   }

@@ -4,7 +4,7 @@ import type { Part, Read } from '../../vectorTiles/drawing/readDrawing'
 /** Draws vector tiles in a separate thread, because users can store any style document. */
 export default class StylePainter extends Thread {
   constructor() {
-    super('painter of thumbnails', new URL('./answers.ts', import.meta.url), {
+    super('thumbnail painter', new URL('./answers.ts', import.meta.url), {
       memory: 300,
       limit: 30_000,
       patience: 60_000,

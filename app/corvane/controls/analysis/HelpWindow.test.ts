@@ -13,17 +13,23 @@ const size = { width: 400, height: 520 }
 const page = { width: 1366, height: 768 }
 
 test.each([
-  ['beside the click', { x: 300, y: 100 }, false, { left: 0, right: 360 }, { left: 340, top: 110 }],
+  ['next to the click', { x: 300, y: 100 }, false, { left: 0, right: 360 }, { left: 340, top: 110 }],
   [
-    'before a panel at the end',
+    'to the left of a panel on the right',
     { x: 1200, y: 100 },
     false,
     { left: 1006, right: 1366 },
     { left: 556, top: 110 },
   ],
-  ['mirrored, beyond a panel', { x: 300, y: 100 }, true, { left: 0, right: 360 }, { left: 400, top: 110 }],
-  ['never below the page', { x: 300, y: 700 }, false, null, { left: 340, top: 240 }],
-  ['never beside the page', { x: 1300, y: 5 }, false, null, { left: 958, top: 15 }],
+  [
+    'to the right of a panel in right-to-left languages',
+    { x: 300, y: 100 },
+    true,
+    { left: 0, right: 360 },
+    { left: 400, top: 110 },
+  ],
+  ['above the bottom edge of the page', { x: 300, y: 700 }, false, null, { left: 340, top: 240 }],
+  ['inside the right edge of the page', { x: 1300, y: 5 }, false, null, { left: 958, top: 15 }],
 ])('help opens %s', (_, click, isRightToLeft, panel, place) => {
   expect(placeHelp(click, size, page, isRightToLeft, panel)).toEqual(place)
 })

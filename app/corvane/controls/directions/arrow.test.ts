@@ -22,7 +22,7 @@ test.each([
     ],
   ],
   [
-    'over a corner',
+    'across a corner',
     [
       [0, 0],
       [3, 0],
@@ -36,7 +36,7 @@ test.each([
     ],
   ],
   [
-    'past a segment without length',
+    'across a zero-length segment',
     [
       [0, 0],
       [0, 0],
@@ -49,7 +49,7 @@ test.each([
     ],
   ],
   [
-    'of a shorter line',
+    'of a line that is too short',
     [
       [0, 0],
       [3, 0],
@@ -61,7 +61,7 @@ test.each([
     ],
   ],
   [
-    'of a line without length',
+    'of a zero-length line',
     [
       [1, 1],
       [1, 1],

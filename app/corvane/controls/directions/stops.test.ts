@@ -26,10 +26,10 @@ const read = (text: string): Stops => [...text].map((letter) => listed(stopOf(le
 const write = (stops: Stops) => stops.map(({ name }) => name || '-').join('')
 
 test.each([
-  ['fills the first empty place', 'A--', undefined, 'AX-'],
-  ['fills the empty place that it names', 'A--', 2, 'A-X'],
-  ['opens a place where there is no empty one', 'AB', 1, 'AXB'],
-  ['comes last in a full list', 'AB', undefined, 'ABX'],
+  ['fills the first empty row', 'A--', undefined, 'AX-'],
+  ['fills the empty row at its index', 'A--', 2, 'A-X'],
+  ['is inserted before the stop at its index', 'AB', 1, 'AXB'],
+  ['is added to the end of a full list', 'AB', undefined, 'ABX'],
 ])('a new stop %s', (_, before, at, after) => {
   expect(write(added(read(before), stopOf('X'), at))).toBe(after)
 })

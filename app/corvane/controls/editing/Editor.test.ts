@@ -203,7 +203,7 @@ function loseAnswer() {
   const { fetch } = window
   vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
     const answer = await fetch(...request)
-    if (String(request[0]).includes('applyEdits')) throw new TypeError('The line dropped.')
+    if (String(request[0]).includes('applyEdits')) throw new TypeError('The connection was lost.')
     return answer
   })
 }
@@ -630,7 +630,7 @@ it("doesn't open a new feature that is saved late if the user is editing another
   const area = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })
   await layer.applyEdits([area])
   vi.spyOn(console, 'error').mockReturnValue()
-  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The network is down.'))
   await draw(square(-100))
   await asked()
   down.mockRestore()
@@ -664,7 +664,7 @@ it("asks before a change that was made offline overwrites someone else's", async
   await layer.applyEdits([area])
   await editor._selectFeatures([layer], { geometry: map.extent })
   vi.spyOn(console, 'error').mockReturnValue()
-  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The network is down.'))
   const save = async (attributes: object) => {
     area.setAttributes({ ...area.attributes, ...attributes })
     await editor._updateFeature(area, null, true)
@@ -693,7 +693,7 @@ it("asks before a change that was made offline overwrites someone else's", async
 
   // A deletion that was made offline asks, too.
   await vi.waitUntil(() => !notice())
-  const gone = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  const gone = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The network is down.'))
   await editor._deleteFeature(area)
   gone.mockRestore()
   await others.applyEdits(null, [new Graphic(null, null, { OBJECTID, BUDGET: 8 })])
@@ -930,7 +930,7 @@ it("selects in all layers at once, and hides the selected features in a map serv
 it('shows that nothing could be selected until selecting works again', async () => {
   await open(projects)
   vi.spyOn(console, 'error').mockReturnValue()
-  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The network is down.'))
   const notice = () => map.root.querySelector('.corvaneMapNotices')?.textContent
   click(middle())
   await expect.poll(notice).toContain('could not be selected')

@@ -134,7 +134,7 @@ export default abstract class DrawnTool extends MapTool {
     }
     control._outputResult(size)
     askForSize(service, drawn).then(finish, (error) => {
-      console.warn('The geometry service did not measure; the page did.', error)
+      console.warn('The geometry service failed, so the page calculated the result.', error)
       finish(size)
     })
   }

@@ -38,7 +38,7 @@ export default class LocationTable extends Control {
       picture.classList.add('corvaneLocationResultSymbol')
       this.attached('pinCell').append(picture)
     } catch (error) {
-      console.warn('The symbol of marked places has no picture.', error)
+      console.warn('The marker symbol can’t be drawn.', error)
     }
     this.clear()
   }

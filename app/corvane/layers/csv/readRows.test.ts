@@ -17,9 +17,9 @@ test.each([
 })
 
 test.each([
-  ['blanks around cells', 'a,b\n 1 ,\t2 ', [['1', '2']]],
+  ['whitespace around cells', 'a,b\n 1 ,\t2 ', [['1', '2']]],
   [
-    'every kind of line end, and empty lines',
+    'all kinds of line breaks, and empty lines',
     'a,b\r\n\r\n1,2\r3,4\n\n5,6',
     ['12', '34', '56'].map((row) => [...row]),
   ],
@@ -34,14 +34,14 @@ test.each([
   ],
   ['doubled quotes', 'a,b\n"say ""hi""","""",""",x"', [['say "hi"', '"', '",x']]],
   [
-    'empty cells, also in quotes',
+    'empty cells, with and without quotes',
     'a,b,c\n"",,\n,,3',
     [
       ['', '', ''],
       ['', '', '3'],
     ],
   ],
-  ['blanks around quotes', 'a,b\n "1" , "2" \n', [['1', '2']]],
+  ['spaces around quotes', 'a,b\n "1" , "2" \n', [['1', '2']]],
   [
     'a quote within a cell',
     'a;b\n5" pipe;1\n6" pipe;2',
@@ -50,8 +50,8 @@ test.each([
       ['6" pipe', '2'],
     ],
   ],
-  ['six blanks between quotes', `a${wide}b${wide}c\n"1"${wide}${wide}"3"`, [['1', '', '3']]],
-  ['rows of any length', 'a,b\n1\n1,2,3', [['1'], ['1', '2', '3']]],
+  ['six spaces as the separator', `a${wide}b${wide}c\n"1"${wide}${wide}"3"`, [['1', '', '3']]],
+  ['rows of different lengths', 'a,b\n1\n1,2,3', [['1'], ['1', '2', '3']]],
 ])('reads %s', (_, text, rows) => {
   expect(readRows(text, separatorOf(text, separators)).slice(1)).toEqual(rows)
 })

@@ -19,7 +19,7 @@ export function pictureAt(url: string, whenReady: () => void): HTMLImageElement 
       made.waiting.clear()
     }
     made.image.onerror = () => {
-      console.warn(`A symbol's picture can't be read: ${url.slice(0, 200)}`)
+      console.warn(`A symbol's image can't be loaded: ${url.slice(0, 200)}`)
       made.waiting.clear()
     }
     made.image.src = url

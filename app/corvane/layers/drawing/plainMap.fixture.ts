@@ -6,7 +6,7 @@ import Layer from '../layer'
 
 /** An empty basemap that only gives the map its coordinate system. */
 class Ground extends Layer {
-  readonly declaredClass = 'test.Ground'
+  readonly declaredClass = 'test.EmptyBasemap'
   readonly engineLayer = new EngineLayer({ render: () => document.createElement('div') })
 
   constructor(reference: number) {

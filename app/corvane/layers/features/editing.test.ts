@@ -128,7 +128,7 @@ it.each([true, false])(
       const line = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
         const isEdit = String(request[0]).includes('applyEdits')
         const answer = !isEdit || arrives ? await fetch(...request) : null
-        if (isEdit && !answers) throw new TypeError('The line dropped.')
+        if (isEdit && !answers) throw new TypeError('The connection was lost.')
         return isEdit ? new Response(answers) : answer!
       })
       await expect(layer.applyEdits([own])).rejects.toThrow(reason)

@@ -81,11 +81,11 @@ it('loads all features, even if the service returns only a part at a time', asyn
 const registers = '/server/rest/services/Registers/FeatureServer'
 
 it.each([
-  ['says nothing of those that it keeps back', 0],
-  ['lists no ids', 1],
-  ['has pages alone', 2],
-  ['describes its records in small letters', 3],
-  ['keeps the ids of its records to itself', 4],
+  ['returns only some of them without saying so', 0],
+  ['returns no list of IDs', 1],
+  ['only supports paging', 2],
+  ['has lowercase field names', 3],
+  ['omits their IDs', 4],
 ])('reads all records from a server that %s, for the map and for other queries', async (_, id) => {
   const layer = await add(`${registers}/${id}`, { mode: FeatureLayer.MODE_SNAPSHOT })
   expect([layer.graphics.length, layer.drawingError]).toEqual([2600, null])

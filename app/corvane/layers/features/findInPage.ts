@@ -24,7 +24,7 @@ export default async function findInPage(
 ): Promise<Graphic[]> {
   const { where, objectIds, geometry, timeExtent, orderByFields, start, num } = query
   if (query.outStatistics?.length || query.returnDistinctValues || query.distance)
-    throw new Error('Features that the page holds are not summarised, and not looked for by distance.')
+    throw new Error('Statistics, distinct values, and distances are not supported for features in the page.')
   const ids = objectIds?.length ? new Set(objectIds.map(String)) : null
   const holds = readWhere(where ?? '', fields)
   let found = graphics.filter(

@@ -150,6 +150,6 @@ async function readTracked(layer: FeatureLayer, results: EditResults): Promise<v
       if (own) Object.assign(own.attributes, attributes)
     }
   } catch (error) {
-    console.error(`What was saved in "${layer.name}" could not be read again.`, error)
+    console.error(`The values that the service has set in "${layer.name}" can't be loaded.`, error)
   }
 }

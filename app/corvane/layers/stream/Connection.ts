@@ -82,7 +82,7 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
     try {
       message = Object(JSON.parse(text))
     } catch {
-      console.warn('A stream sent something that can’t be read.')
+      console.warn('A stream sent a message that can’t be read.')
       return
     }
     this.#retry.stop()
@@ -116,6 +116,6 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
     this.#socket = this.#opening = null
     clearInterval(this.#watch)
     socket?.close()
-    for (const { refuse } of this.#questions.splice(0)) refuse(new Error('The stream was left.'))
+    for (const { refuse } of this.#questions.splice(0)) refuse(new Error('The connection was closed.'))
   }
 }

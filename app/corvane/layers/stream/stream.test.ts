@@ -44,7 +44,7 @@ it('an invalid URL is skipped', () => {
     close = () => {}
     constructor(address: string) {
       super()
-      if (!URL.canParse(address)) throw new SyntaxError('No address')
+      if (!URL.canParse(address)) throw new SyntaxError('Invalid URL')
       opened.push(address)
     }
   }

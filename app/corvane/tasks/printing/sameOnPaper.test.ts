@@ -42,43 +42,43 @@ const faint = { ...range, type: 'transparencyInfo', transparencyValues: [0, 100]
 
 /** Renderers to compare on the screen and on paper. Each one is drawn in a separate square. */
 const cases: Record<string, object> = {
-  'a marker that is turned': simple(marker('Triangle', { angle: 30 })),
-  'a text that is turned': simple(text({ angle: 30 })),
-  'a text above its place': simple(text({})),
-  'a text below its place': simple(text({ text: 'HHHHH\nHH', verticalAlignment: 'top' })),
-  'the background and frame of a text': simple(
+  'a rotated marker': simple(marker('Triangle', { angle: 30 })),
+  'a rotated text': simple(text({ angle: 30 })),
+  'a text above its point': simple(text({})),
+  'a text below its point': simple(text({ text: 'HHHHH\nHH', verticalAlignment: 'top' })),
+  'the background and border of a text': simple(
     text({
       ...{ text: ' '.repeat(12), font: { size: 9 }, borderLineSize: 3 },
       ...{ backgroundColor: [240, 200, 60, 255], borderLineColor: [0, 0, 160, 255] },
     }),
   ),
-  'a text whose letters lie on their side': simple(text({ rotated: true })),
+  'a text with rotated letters': simple(text({ rotated: true })),
   'a cross': simple(marker('X')),
   'a marker without a size': simple(marker('Circle', { size: undefined })),
-  'values, one of which is missing': {
+  'a combination with a missing value': {
     ...unique,
     uniqueValueInfos: [{ value: '<Null>, 5000', symbol: marker('Diamond') }],
   },
-  'a class by logarithm': breaks({ normalizationType: 'corvaneNormalizeByLog' }),
-  'a class by the share of all': breaks({
+  'a class by the logarithm of a value': breaks({ normalizationType: 'corvaneNormalizeByLog' }),
+  'a class by the percentage of the total': breaks({
     normalizationType: 'corvaneNormalizeByPercentOfTotal',
     normalizationTotal: 100_000,
   }),
-  'a direction': simple(marker('Triangle', { angle: 20 }), {
+  'a rotation by value': simple(marker('Triangle', { angle: 20 }), {
     rotationExpression: '[TURN]',
     rotationType: 'arithmetic',
   }),
   'opacity by value': simple(marker('Circle', { color: [0, 0, 0, 128] }), { visualVariables: [faint] }),
-  'a line of dots': simple(line('Dot')),
-  'a line of dashes and dots': simple(line('ShortDashDotDot')),
-  'a hatch': simple(area('BackwardDiagonal')),
-  'the line of an underlined text': simple(
+  'a dotted line': simple(line('Dot')),
+  'a line with dashes and dots': simple(line('ShortDashDotDot')),
+  'a hatched fill': simple(area('BackwardDiagonal')),
+  'the underline of a text': simple(
     text({ text: ' '.repeat(20), font: { size: 9, decoration: 'underline' } }),
   ),
 }
 /** Graphics with their own symbol, like those that the user draws. */
 const drawings: Record<string, MapSymbol> = {
-  'a drawing with a faint outline': new SimpleFillSymbol(
+  'a drawing with a semitransparent outline': new SimpleFillSymbol(
     'solid',
     new SimpleLineSymbol('solid', [0, 0, 0, 0.2], 12),
     [0, 0, 200, 0.2],

@@ -86,17 +86,27 @@ describe('responses from the service', () => {
   const task = new ReviewerResultsTask('http://a.example/MapServer/exts/X')
   const unexpected = { message: 'Unexpected response received from server', code: 500 }
   it.each<[string, object, () => Promise<unknown>, object]>([
-    ['no sessions', {}, () => task.getReviewerSessions(), unexpected],
-    ['no result', {}, () => task.writeResult(record, place), unexpected],
-    ['another result', { result: 'perhaps' }, () => task.writeResult(record, place), unexpected],
+    ['a response without sessions', {}, () => task.getReviewerSessions(), unexpected],
+    ['a response without a result', {}, () => task.writeResult(record, place), unexpected],
+    ['an unknown result', { result: 'perhaps' }, () => task.writeResult(record, place), unexpected],
     [
-      'an error',
+      'an error message',
       { result: 'error', messages: 'Full' },
       () => task.writeResult(record, place),
       { message: 'Full', code: 'error' },
     ],
-    ['no aliases', { features: [], fields: [] }, () => task.getBatchRunDetails([1]), unexpected],
-    ['a failure', { error: { code: 3, message: 'No' } }, () => task.getCustomFieldNames(), { code: 3 }],
+    [
+      'a response without aliases',
+      { features: [], fields: [] },
+      () => task.getBatchRunDetails([1]),
+      unexpected,
+    ],
+    [
+      'an error response',
+      { error: { code: 3, message: 'No' } },
+      () => task.getCustomFieldNames(),
+      { code: 3 },
+    ],
   ])('%s is a failure, and is reported once', async (_, given, ask, failure) => {
     answer = given
     const told = vi.fn()

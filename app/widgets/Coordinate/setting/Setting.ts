@@ -69,7 +69,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   private async readVersion(): Promise<number | null> {
     const url = this.appConfig.geometryService ?? getServices().geometryService
     try {
-      if (!url) throw new Error('There is no geometry service.')
+      if (!url) throw new Error('No geometry service is configured.')
       const { currentVersion } = await readDescription<{ currentVersion: number }>(url)
       return currentVersion
     } catch (error) {

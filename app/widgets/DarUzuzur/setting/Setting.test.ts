@@ -74,7 +74,7 @@ test('the advanced settings are only saved if they are valid', async () => {
 
 test.each([
   ['fail', '', 500],
-  ['say nothing', '{}', 200],
+  ['return an empty description', '{}', 200],
 ])(
   'layers whose services %s are listed in an error, stay selected, and can be loaded again',
   async (_, answer, status) => {

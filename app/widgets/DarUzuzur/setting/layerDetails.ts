@@ -62,7 +62,7 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
       layer.geometryType = geometryType ?? ''
       layer.visible = !geometryTypes || geometryTypes.includes(layer.geometryType)
     } catch (error) {
-      console.error(`"${layer.label}" could not be described.`, error)
+      console.error(`The description of "${layer.label}" could not be loaded.`, error)
     }
   }
 }

@@ -11,7 +11,7 @@ const most = 10_000
 export default async function refreshCollection(itemId: string, sources: Source[]): Promise<void> {
   const { itemData } = await orluneUtils.getItem<{ layers?: FeatureCollectionJSON[] }>(itemId)
   const layers = itemData?.layers
-  if (!layers) throw new Error(`The item "${itemId}" holds no layers.`)
+  if (!layers) throw new Error(`The item "${itemId}" has no layers.`)
   for (const source of sources) {
     if (source.type !== 'Feature Collection') continue
     const { index, record } = source.part

@@ -17,8 +17,8 @@ function isOthers(before: object, now: object, shapes: (Polygon | null)[] = [nul
 it.each([
   ['a time that is ten minutes later', 1_750_000_000_000, 1_750_000_600_000, true],
   ['a fraction that was rounded', 0.1, 0.10000000149011612, false],
-  ['an empty text for none', null, '', false],
-  ['nothing in the place of zero', 0, null, true],
+  ['an empty text instead of null', null, '', false],
+  ['null instead of 0', 0, null, true],
 ])("tells whether %s is someone else's change", (_, before, now, expected) => {
   expect(isOthers({ VALUE: before }, { VALUE: now })).toBe(expected)
 })
@@ -43,16 +43,16 @@ const band = (west: number, east: number) =>
   ])
 
 it.each([
-  ['a ring that begins elsewhere', shape(closed(round)), shape(from(round, 7)), false],
+  ['a ring that starts at another vertex', shape(closed(round)), shape(from(round, 7)), false],
   [
-    'one that was moved over the date line',
+    'a shape that was moved across the date line',
     band(edge - 100, edge + 50),
     shape(...band(edge - 100, edge).rings, ...band(-edge, 50 - edge).rings),
     false,
   ],
-  ['one corner of many that was moved', shape(closed(round)), shape(closed(dented)), true],
+  ['a shape with one moved vertex', shape(closed(round)), shape(closed(dented)), true],
   [
-    'a flat shape that the service has mended',
+    'a flat shape that the service has repaired',
     shape(
       [
         [0, 0],
