@@ -9,7 +9,7 @@ type Pair = [number, number]
 
 // E-mail programs and word processors turn the signs for minutes and seconds into quotation marks, and some people type
 // two apostrophes for seconds. Decimal minutes may have no sign before the direction: "40° 48.8 N".
-const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?(?:[.,]\d+)?(?=\s*['′’‘])|\d\d?[.,]\d+(?=\s*[NSEW]))\s*['′’‘]?\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
+const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:\b(\d\d?(?:[.,]\d+)?(?=\s*['′’‘])|\d\d?[.,]\d+(?=\s*[NSEW]))\s*['′’‘]?\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
 // The notation of GPS receivers: "N 40° 48.8' W 96° 42.2'". "N 27 W 30" doesn't match, because it may be an address.
 const sidesFirst = /^(?=.*(?:°|\d[.,]\d))([NSEW])\s*(\d[^\p{L}]*?)[\s,;]*([NSEW])\s*(\d[^\p{L}]*)$/iu
 const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`, 'iu')

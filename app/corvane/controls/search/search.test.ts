@@ -149,9 +149,14 @@ it.each([
   ['N 40° 48.780 W 096° 42.180', '40.813N 96.703W'],
   ['40 48,78N, 96 42,18W', '40.813N 96.703W'],
   ['N40.813, W96.703', '40.813N 96.703W'],
-  ...['12 14 Broadway', '12 Main Street', 'N 27 W 30', '1.234.567,8  901.234,5 Meter', '68508'].map(
-    (text) => [text, text],
-  ),
+  ...[
+    '12 14 Broadway',
+    '12 Main Street',
+    'N 27 W 30',
+    '0436.5N 07404.9W',
+    '1.234.567,8  901.234,5 Meter',
+    '68508',
+  ].map((text) => [text, text]),
 ])('converts "%s" to "%s" for geocoding services', (text, plain) => {
   expect(plainCoordinates(text!)).toBe(plain)
 })
