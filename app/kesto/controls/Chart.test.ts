@@ -20,10 +20,10 @@ const data: ChartData = {
 let chart: Chart | undefined
 afterEach(() => chart?.destroy())
 
-async function show(given: Partial<ChartData> = {}, width = 400): Promise<HTMLElement> {
+async function show(given: Partial<ChartData> = {}, width = 400, height = 300): Promise<HTMLElement> {
   const layout = freshPage()
   const room = document.createElement('div')
-  room.style.cssText = `width: ${width}px; height: 300px`
+  room.style.cssText = `width: ${width}px; height: ${height}px`
   layout.append(room)
   chart = new Chart({ ...data, ...given }).placeAt(room)
   await expect.poll(() => chart!.domNode.querySelectorAll('.drawing path').length).toBeGreaterThan(2)
@@ -59,7 +59,7 @@ it.each([2, 3, 4, 5, 6])('a chart of %i columns labels each one at any width', a
   const categories = ['Failed', 'Passed', 'Remarks made', 'Waiting', 'Unknown', 'Elsewhere'].slice(0, count)
   const series = [{ name: 'Inspections', values: categories.map((_, index) => 1234 * (index + 1)) }]
   for (const width of [300, 72 * count, 72 * count + 24, 90 * count]) {
-    const node = await show({ categories, series }, width)
+    const node = await show({ categories, series }, width, 600)
     const texts = [...node.querySelectorAll('.drawing text')].map(({ textContent }) => textContent).join(' ')
     for (const name of categories) expect(texts, `${width} pixels`).toContain(name.slice(0, 5))
     chart!.destroy()

@@ -139,7 +139,8 @@ function besideEachOther(names: string[], step: number, { height, measure }: Roo
   const longest = Math.max(60, height * 0.45)
   // Names at 45 degrees also take up some of the width, and hide each other if they are too close.
   const isUpright = step < 2 * lineHeight || Math.min(widest, longest) * 0.7 > (step * names.length) / 4
-  const width = isUpright ? Math.max(60, height * 0.35) : longest
+  // The chart leaves this width free even if the names are shorter.
+  const width = Math.min(widest + 2, isUpright ? Math.max(60, height * 0.35) : longest)
   return { rotate: isUpright ? 90 : 45, width, overflow: 'truncate' as const }
 }
 
