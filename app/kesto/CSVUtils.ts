@@ -173,7 +173,7 @@ function attributesOf(graphics: { attributes: Attributes }[] = []): Attributes[]
 }
 
 /** Records with codes, subtypes, and dates in readable form. */
-function readable(
+export function readable(
   layer: ExportedLayer,
   records: Attributes[],
   outFields: FieldInfo[],

@@ -41,10 +41,12 @@ test('exports features as CSV, JSON, and GeoJSON', async () => {
 })
 
 test('exports tables only as CSV, with a byte order mark for spreadsheets', async () => {
-  const data = { fields: ['a', { name: 'b', alias: 'B' }], datas: [{ a: 0, b: 'x' }] }
+  const day = { name: 'day', type: 'corvaneFieldTypeDate' }
+  const datas = [{ a: 0, b: 'x', day: Number(new Date(2025, 5, 8)) }]
+  const data = { fields: ['a', { name: 'b', alias: 'B' }, day], datas }
   const source = createDataSource({ type: 'table', data, filename: 'table' })!
   source.setFormat('CSV')
-  expect(await source.getExportString()).toBe('\uFEFFa,B\r\n0,x\r\n')
+  expect(await source.getExportString()).toBe('\uFEFFa,B,day\r\n0,x,6/8/2025\r\n')
   source.setFormat('GeoJSON')
   expect([await source.getExportString(), source.suffix]).toEqual(['', '.csv'])
   expect(createDataSource({ type: 'other' as 'table', filename: '' })).toBeNull()

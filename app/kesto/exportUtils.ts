@@ -1,11 +1,13 @@
 import { load, project } from 'corvane/geometry/projection'
 import SpatialReference from 'corvane/SpatialReference'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
+import { readable } from './CSVUtils'
 import { type Column, csvHead, csvLines } from './export/csv'
 import readAll from './export/readAll'
 import runExport, { type Course, inParts, inSilence } from './export/runExport'
 import saveFile from './export/saveFile'
 import { corvaneConverter } from './jsonConverters'
+import type { FieldInfo } from './utils/fields'
 
 const formats = {
   CSV: { suffix: '.csv', label: 'toCSV' },
@@ -106,18 +108,16 @@ class FeatureSetDataSource extends ExportDataSource {
   }
 
   /** The columns have the fields' aliases as titles, or their names if there are no aliases. */
-  _createCSVFromFeatureSet({ features, fieldAliases }: FeatureSet): string | null {
+  _createCSVFromFeatureSet({ features, fieldAliases, fields }: FeatureSet): string | null {
     const titled = Object.keys(fieldAliases ?? {})
     const names = titled.length ? titled : Object.keys(features[0]?.attributes ?? {})
     if (!names.length) return null
-    const columns = names.map((name) => ({ name, alias: fieldAliases?.[name] }))
-    return (
-      csvHead(columns) +
-      csvLines(
-        columns,
-        features.map(({ attributes }) => attributes),
-      )
-    )
+    const columns = names.map((name) => ({
+      ...fields?.find((field) => field.name === name),
+      name,
+      alias: fieldAliases?.[name],
+    }))
+    return csvText({ fields: columns, datas: features.map(({ attributes }) => attributes) })
   }
 
   private writer(write: (set: FeatureSet, course: Course) => string | null | Promise<string>): Writer {
@@ -134,7 +134,7 @@ class TableDataSource extends ExportDataSource {
   protected writers = {
     CSV: async (course: Course) => {
       const table = await this._getTableData(course)
-      return table ? `\uFEFF${csvHead(table.fields)}${csvLines(table.fields, table.datas)}` : ''
+      return table ? `\uFEFF${csvText(table)}` : ''
     },
   }
 
@@ -165,6 +165,13 @@ export default {
     return options.type === 'FeatureSet' ? new FeatureSetDataSource(options) : null
   },
 } as const
+
+/** Dates and codes are written in readable form: spreadsheets can't convert milliseconds to dates. */
+function csvText({ fields, datas }: ExportTable): string {
+  const known = fields.map((field) => (typeof field === 'string' ? { name: field } : field)) as FieldInfo[]
+  const records = readable({}, datas, known, { formatDate: true, formatCodedValue: true })
+  return csvHead(fields) + csvLines(fields, records)
+}
 
 /** GeoJSON uses longitudes and latitudes. Long sets are written in batches, so that the page stays responsive. */
 async function writeGeoJson({ features }: FeatureSet, course: Course): Promise<string> {

@@ -83,7 +83,7 @@ export default class ResultList extends Control {
   }
 
   #showCollection(name: string, value: CollectionResult, line: HTMLElement): void {
-    const data = new FeatureSet(value.featureSet)
+    const data = new FeatureSet({ ...value.featureSet, fields: value.layerDefinition.fields })
     if (!data.features.length) {
       tellNothing(line)
       return

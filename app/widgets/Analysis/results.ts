@@ -1,4 +1,5 @@
 import type Extent from 'corvane/geometry/Extent'
+import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 
 /** A tool's result: a portal item, or the features themselves. */
 export interface JobResult {
@@ -14,7 +15,7 @@ export interface ItemResult {
 }
 
 export interface CollectionResult {
-  layerDefinition: { fields: { name: string; alias?: string }[]; objectIdField?: string }
+  layerDefinition: { fields: FieldJSON[]; objectIdField?: string }
   featureSet: object
 }
 
