@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { execute, root } from './execute.mjs'
 import UserError from './UserError.mjs'
@@ -8,6 +8,12 @@ export default async function install() {
   if (isComplete()) return
   console.log('Installing packages ...')
   const args = ['ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error']
+  // npm's cache is in the home folder, which many system users and containers don't have.
+  try {
+    mkdirSync(process.env.npm_config_cache ?? root, { recursive: true })
+  } catch {
+    args.push('--cache', 'node_modules/.cache/npm')
+  }
   // npm passes its own path to the scripts that it runs.
   const npm = process.env.npm_execpath
   const code = npm
