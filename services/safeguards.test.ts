@@ -29,6 +29,7 @@ test.each([
     '198.51.100.7',
   ],
   ['behind two load balancers', '127.0.0.1', '203.0.113.1, 198.51.100.7, 10.0.0.5', '198.51.100.7'],
+  ['behind a load balancer that connects with IPv6', '::1', '198.51.100.7', '198.51.100.7'],
   ['on the load balancer’s own machine', '127.0.0.1', '203.0.113.1, 127.0.0.1', '127.0.0.1'],
   ['with a port', '127.0.0.1', '198.51.100.7:5012', '198.51.100.7'],
   ['that isn’t valid', '127.0.0.1', 'nobody', ''],

@@ -35,7 +35,8 @@ export default async function createServer(
     requestTimeout: 300_000,
     // For clients that neither read the response nor send anything.
     connectionTimeout: 330_000,
-    trustProxy: settings.loadBalancers ?? false,
+    // A web server on the same machine may connect with IPv4 or IPv6.
+    trustProxy: settings.loadBalancers?.map((text) => (text === '127.0.0.1' ? 'loopback' : text)) ?? false,
     handlerTimeout: 300_000,
     forceCloseConnections: 'idle',
     rewriteUrl: (request) => rewriteUrl(request, hasSwitches),
