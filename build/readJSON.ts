@@ -3,7 +3,8 @@ import lineOfJSONError from '../rules/texts/lineOfJSONError.ts'
 
 /** Reads a file that users edit. If it isn't valid, the error says on which line. */
 export default function readJSON(file: string) {
-  const text = readFileSync(file, 'utf8')
+  // This also removes the byte order mark that some editors on Windows add.
+  const text = new TextDecoder().decode(readFileSync(file))
   try {
     return JSON.parse(text)
   } catch {

@@ -162,7 +162,8 @@ function complete(stored: Partial<Settings>): Settings {
 }
 
 function parse(file: string): unknown {
-  const text = readFileSync(file, 'utf8')
+  // This also removes the byte order mark that some editors on Windows add.
+  const text = new TextDecoder().decode(readFileSync(file))
   try {
     return JSON.parse(text)
   } catch {

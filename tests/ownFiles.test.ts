@@ -24,6 +24,7 @@ function makeFolder(): string {
 
 test.each([
   ['a minimal one', '{ "map": {} }', []],
+  ['one with a byte order mark', '\uFEFF{ "map": {} }', []],
   [
     'one with a widget that only the built application has',
     '{ "theme": { "name": "Plain" }, "widgetOnScreen": { "widgets": [{}, { "uri": "widgets/Mine/Widget" }] } }',

@@ -95,7 +95,9 @@ export default function delivered(
         url: null,
       }),
       get data() {
-        return existsSync(configuration) ? JSON.parse(readFileSync(configuration, 'utf8')) : undefined
+        if (!existsSync(configuration)) return undefined
+        // This also removes the byte order mark that some editors on Windows add.
+        return JSON.parse(new TextDecoder().decode(readFileSync(configuration)))
       },
     },
     {
