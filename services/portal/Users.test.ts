@@ -20,7 +20,7 @@ test("a stored hash accepts its password, but isn't accepted as a password itsel
   const password = await hashPassword(publisher.password)
   const accounts = { ...settings.accounts, publisher: { ...publisher, password } }
   const users = new Users({ ...settings, accounts }, new MemoryCounts())
-  expect(await users.check('Publisher', publisher.password)).toMatchObject({ key: 'publisher' })
+  expect(await users.check('Publisher ', publisher.password)).toMatchObject({ key: 'publisher' })
   for (const wrong of [password, '', `${publisher.password} `])
     expect(await users.check('publisher', wrong)).toBe('wrong')
   expect(await users.check('nobody', publisher.password)).toBe('wrong')

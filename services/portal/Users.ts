@@ -66,7 +66,8 @@ export default class Users {
    * others can't lock a user out.
    */
   async check(username = '', password = '', visitor = ''): Promise<User | 'wrong' | 'tooMany'> {
-    const user = this.find(username)
+    // Phones add a space after a word that they complete.
+    const user = this.find(username.trim())
     const key = `password ${visitor} ${user?.key ?? ''}`
     // Count the attempt first, so that simultaneous guesses can't exceed the limit.
     if ((await this.counts.add(key, pause, mostFailures)) > mostFailures) return 'tooMany'

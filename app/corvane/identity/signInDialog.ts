@@ -83,7 +83,9 @@ class SignInDialog extends Control {
     this.error.textContent = ''
     try {
       const { check, open } = this.question
-      const grant = check ? await check(this.textIn('userName'), this.textIn('password')) : await open!()
+      // Phones add a space after a word that they complete.
+      const signIn = () => check!(this.textIn('userName').trim(), this.textIn('password'))
+      const grant = await (check ? signIn() : open!())
       this.end(() => this.settle.resolve(grant))
     } catch (error) {
       if (this.destroyed) return
