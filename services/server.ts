@@ -32,12 +32,13 @@ export default async function createServer(
   hasSwitches = false,
 ): Promise<FastifyInstance> {
   const server = fastify({
-    requestTimeout: 300_000,
+    // Phones with a weak signal need this long to upload a photo.
+    requestTimeout: 600_000,
     // For clients that neither read the response nor send anything.
-    connectionTimeout: 330_000,
+    connectionTimeout: 630_000,
     // A web server on the same machine may connect with IPv4 or IPv6.
     trustProxy: settings.loadBalancers?.map((text) => (text === '127.0.0.1' ? 'loopback' : text)) ?? false,
-    handlerTimeout: 300_000,
+    handlerTimeout: 600_000,
     forceCloseConnections: 'idle',
     rewriteUrl: (request) => rewriteUrl(request, hasSwitches),
     frameworkErrors: (error, request, reply) => answerFailure(error, request, reply),
