@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import Point from '../geometry/Point'
 import { webMercatorTiles } from '../layers/webMercatorTiles'
 import CorvaneMap from '../map'
 import LocateButton, { type LocateButtonOptions, type LocateEvent } from './LocateButton'
@@ -83,12 +84,16 @@ it('tracking moves a single marker, and ignores positions that arrive after it w
   }
   expect(map.graphics.graphics).toHaveLength(1)
   expect(map.graphics.graphics[0]!.attributes).toMatchObject({ position: { coords: { longitude: 12 } } })
+  await map.centerAt(new Point(40, 50, 4326))
+  device.answer(at(13, 50))
+  await expect.poll(() => told.length).toBe(3)
+  expect(middle()).toEqual([40, 50])
 
   expect(await button.locate()).toEqual({ tracking: false })
   expect(device.watches.size).toBe(0)
   device.answer(at(80, 20))
   await new Promise((resolve) => setTimeout(resolve, 50))
-  expect([told.length, ...middle()]).toEqual([2, 12, 50])
+  expect([told.length, ...middle()]).toEqual([3, 40, 50])
 })
 
 it('gives up after the timeout, and ignores a late response', async () => {

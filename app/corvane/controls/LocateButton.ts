@@ -219,9 +219,12 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
     const place = project(new Point(longitude, latitude, 4326), map.spatialReference)
     const graphic = new Graphic(place, this.symbol, { position }, this.infoTemplate)
     const found = { graphic, scale, position }
+    const { graphic: last, scale: lastScale } = this.#last
     this.#last = found
-    if (this.setScale) void map.setScale(scale)
-    if (this.centerAt) await map.centerAt(place)
+    // Let users look around while the device is tracked: once they have moved the map, only the marker follows.
+    const hasMoved = !!last && !map.seenExtent.expand(0.5).contains(last.geometry as Point)
+    if (this.setScale && !hasMoved && scale !== lastScale) void map.setScale(scale)
+    if (this.centerAt && !hasMoved) await map.centerAt(place)
     signal.throwIfAborted()
     return found
   }
